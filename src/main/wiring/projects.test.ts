@@ -376,6 +376,26 @@ test("a session moves with its children, work and long texts, and those go with 
   expect(filesIn(layout.blobsDir)).toEqual([]);
 });
 
+test("what a session is always allowed ends when it works in another folder", async () => {
+  const { page, sessions, folder, open, move, newSession } = await start();
+  const { workspace } = await open(folder("one"));
+  const other = await open(folder("other"));
+  const { id } = await newSession("测试", workspace.id);
+  const clone = { id: other.workspace.id, rootPath: folder("clone") };
+  for (const leave of [
+    () => move(id, other.workspace.id),
+    () => page.call("agent:relocate-project-workspace", clone),
+    async () => {
+      await page.call("agent:remove-project-workspace", clone.id);
+      await open(clone.rootPath);
+    },
+  ]) {
+    sessions.updateSession(id, { grants: [{ toolName: "Bash", command: "npm test" }] });
+    await leave();
+    expect(sessions.getSession(id)).toMatchObject({ grants: [] });
+  }
+});
+
 test("a move that was cut off takes nothing from a session that the list has lost", async () => {
   const { page, layout, sessions, folder, open, said, remove, newSession } = await start();
   const { workspace } = await open(folder("project"));

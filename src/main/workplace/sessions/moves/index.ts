@@ -143,7 +143,8 @@ export function createMoves({ layout, presets }: SessionsPorts, parts: MoveParts
         const bindings = new Map<string, Partial<StoredAgentSession> | undefined>();
         for (const id of ids) bindings.set(id, await presets().takeAlong(records.known(id), target.slug));
         const place = { workspaceId, storageLayout, updatedAt };
-        await carry(ids, (one) => ({ ...withoutRuntime(one), ...bindings.get(one.id), ...place }));
+        // What was always allowed was meant for the files there.
+        await carry(ids, (one) => ({ ...withoutRuntime(one), ...bindings.get(one.id), ...place, grants: [] }));
       });
       console.info(`[Agent 会话] 已迁移会话到工作区: ${session.title} → ${target.name}`);
       return records.known(sessionId);

@@ -101,6 +101,13 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
     for (const { id, rootPath } of workspaces.list()) if (rootPath) await reconcile(id);
   }
 
+  /** What the person has approved there, and always allows there, was meant for the files of that folder. */
+  function forgetApprovals({ id, rootPath }: Pick<AgentWorkspace, "id" | "rootPath">): void {
+    approvals.forget(rootPath);
+    const allowing = records.list(true).filter(({ workspaceId, grants }) => workspaceId === id && grants?.length);
+    for (const session of allowing) records.update(session.id, { grants: [] }, { inPassing: true });
+  }
+
   /** The project's sessions stay in the list, unseen, with all that only this machine knows of them. */
   async function remove(id: string, source: "remove" | "delete"): Promise<void> {
     workspaces.assertWritable();
@@ -108,9 +115,9 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
     await workspaces.whileLeaving(id, async () => {
       await parts.bringToRest(records.list(true).flatMap((one) => (one.workspaceId === id ? one.id : [])));
       await parts.finishDeletions(id);
+      forgetApprovals(project);
       mirrors.writeMissing(id);
       mirrors.flush();
-      approvals.forget(project.rootPath);
       binding.unbind(project, source);
     });
     announce.manyChanged();
@@ -147,7 +154,7 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
       await workspaces.whileLeaving(id, async () => void (warnings = await copyOurs(oldRoot!, newRoot)));
     }
     const result = binding.relocate(id, newRoot);
-    if (isElsewhere) approvals.forget(oldRoot);
+    if (isElsewhere) forgetApprovals({ id, rootPath: oldRoot });
     return { ...result, warnings: [...result.warnings, ...warnings] };
   }
 
