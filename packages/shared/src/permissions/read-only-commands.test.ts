@@ -107,6 +107,7 @@ const everyday = lines(String.raw`
   LC_ALL=C sort a >/dev/null
   docker ps -a; docker logs -f --tail 5 web; docker compose ps
   kubectl get pods -A; kubectl logs -f web --tail=5
+  kubectl get deploy -nweb -o jsonpath='{.items[*].metadata.name}' --sort-by=.metadata.name
   ss -ltnp; systemctl status nginx; journalctl -u nginx -n 50; crontab -l
   tar -tzf a.tar.gz | head; java -version 2>&1
   gh pr view 3 --json title && gh run list
@@ -215,6 +216,11 @@ const hostile = {
     kubectl get secret web -o yaml
     kubectl get pods --kubeconfig=a
     kubectl logs web --kubeconfig a
+    kubectl get pods --server=https://example.com --insecure-skip-tls-verify
+    kubectl logs web -fs https://example.com
+    kubectl version --profile=heap --profile-output=a.docx
+    kubectl get pods -o jsonpath-file=a
+    podman ps --cpu-profile=a.docx
     docker rm web
     docker compose up
     ss -K

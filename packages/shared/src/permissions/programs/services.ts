@@ -78,18 +78,26 @@ const endsSomething = anyOf(
   having("--delete --force-reset --purge"),
 );
 
-const asksService = (refused = ""): Row => ({
-  ...usual,
-  reads: (words) => (having(`--help ${refused}`)(textsOf(words)) ? undefined : { paths: [], sends: true }),
-});
+/** Any other option may send the person's login to another server, start a program, or read and write files here. */
+function asksService(option: RegExp, refused = /^$/): Row {
+  const isKnown = (word: string) => !refused.test(word) && (!word.startsWith("-") || option.test(word));
+  return {
+    ...usual,
+    unless: (words) => !words.every(isKnown),
+    reads: (words) =>
+      words.every(({ text, isPattern }) => !isPattern && isKnown(text)) ? { paths: [], sends: true } : undefined,
+  };
+}
 
 const ownOptions = /^(-[nuwevpc]|--(namespace|user|workdir|env|volume|publish|name|container))$/;
 const runsInContainer: Row = {
   // Behind the container's name.
   starts: (words) => behindOptions(ownOptions)(words).map((rest) => rest.slice(1).filter((word) => word !== "--")),
 };
+const viewOption =
+  /^(-[a-z]+\d*|--(all|details|digests|filter|follow|format|index|last|latest|no-color|no-log-prefix|no-stream|no-trunc|orphans|protocol|quiet|services|since|size|status|tail|timestamps|until)(=.*)?)$/;
 const containers = {
-  "ps images logs top port stats version info ls": asksService(),
+  "ps images logs top port stats version info ls": asksService(viewOption),
   "build create start stop restart pause unpause pull tag rename wait attach commit": usual,
   // With these it makes the data anew that containers keep.
   up: { remembered: byName, unless: having("-V --renew-anon-volumes") },
@@ -97,11 +105,16 @@ const containers = {
   "exec run": runsInContainer,
 };
 
-/** Other settings can name a program that is run, and a file or folder can bring a script. */
-const asksCluster = asksService("--kubeconfig -f --filename -k --kustomize");
+/** The letters in front need no value, and the last one may have it in the same word. */
+const clusterOption =
+  /^(-[Apw]*([clLno].*)?|--(all-containers|all-namespaces|container|containers|context|field-selector|ignore-not-found|label-columns|limit-bytes|namespace|no-headers|output|prefix|previous|recursive|request-timeout|revision|selector|show-events|show-kind|show-labels|since|since-time|sort-by|tail|timeout|timestamps|watch|watch-only)(=.*)?)$/;
+const followsLogs = new RegExp(`^(-f|--follow)$|${clusterOption.source}`);
+const usualInCluster: Row = { ...asksService(clusterOption), reads: undefined };
 
 const isQuery = /^(list|ls|show|get|describe|status|logs?|view|search|whoami|version)(-|$)|^(Describe|List|Get)[A-Z]/;
 const isSecret = /secret|token|password|key|credential|parameter/i;
+/** A template in a file here would be shown as it is. */
+const secretOrFile = new RegExp(`${isSecret.source}|(columns|path|template)-?file`, "i");
 
 /**
  * The programs of clouds have more commands than anybody lists, so only what asks for something is remembered by its
@@ -110,6 +123,7 @@ const isSecret = /secret|token|password|key|credential|parameter/i;
 const cloud: Row = {
   hasManyCommands: true,
   dangerous: endsSomething,
+  unless: having("--endpoint-url --api"),
   remembered: (call) =>
     isQuery.test(call.name.at(-1)!) && !isSecret.test([...call.name, ...call.rest].join(" "))
       ? call.name.join(" ")
@@ -152,6 +166,8 @@ export const services = programs({
 
   docker: {
     dangerous: endsSomething,
+    // podman takes these behind each of its commands: programs to start, and files to write.
+    unless: having("--conmon --cpu-profile --hooks-dir --memory-profile --network-cmd-path --runtime"),
     reads: toldItsVersion,
     commands: {
       ...containers,
@@ -170,20 +186,19 @@ export const services = programs({
   kubectl: {
     dangerous: endsSomething,
     commands: {
-      "get describe": {
-        ...asksCluster,
-        reads: (words, earlier) =>
-          isSecret.test(textsOf(words).join(" ")) ? undefined : asksCluster.reads!(words, earlier),
-        remembered: byName,
-        unless: saying(isSecret),
-      },
-      "logs top explain version api-resources": asksService("--kubeconfig"),
-      "cluster-info": usual,
+      "get describe": asksService(clusterOption, secretOrFile),
+      logs: asksService(followsLogs),
+      "top explain version api-resources": asksService(clusterOption),
+      "cluster-info": usualInCluster,
       exec: runsInContainer,
-      rollout: { commands: { "status history": usual } },
+      rollout: { commands: { "status history": usualInCluster } },
     },
   },
-  helm: { dangerous: endsSomething, commands: { "list ls status history template lint": usual } },
+  helm: {
+    dangerous: endsSomething,
+    unless: having("--kube-apiserver --kubeconfig --post-renderer"),
+    commands: { "list ls status history template lint": usual },
+  },
   terraform: {
     dangerous: anyOf(endsSomething, saying(/\b(apply|import|taint|force-unlock|state (mv|push))\b/)),
     commands: { "init plan validate fmt show output": usual },
