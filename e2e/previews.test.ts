@@ -1,9 +1,11 @@
 import { readdirSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
+import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { commitFiles, writeFiles } from "../tools/sample-repository";
 import { askAgent, reply } from "./frame/agent";
 import { composerOf, lastAsked, messagesOf } from "./frame/chat";
+import { reachWithPointer } from "./frame/riziro";
 import { test } from "./frame/test";
 
 test("a text is searched, changed and saved beside the agent, and nobody's words are lost", async ({ startAgent }) => {
@@ -104,6 +106,54 @@ test("a file that two sessions show has one text: what an agent has added since 
   await save.click();
   await expect.poll(onDisk).toBe("第一行甲乙丙\nAgent 加的\n又加的\n");
   await text.getByText("又加的").waitFor();
+});
+
+test("what is typed into a file in a window of its own outlives that window, and what is saved elsewhere", async ({
+  startAgent,
+}) => {
+  const { page, riziro, cwd } = await startAgent({ project: true });
+  await page.setViewportSize({ width: 1900, height: 900 });
+  writeFiles(cwd, { "notes.txt": "第一行\n" });
+  const panel = page.getByRole("complementary", { name: "文件面板" });
+  const row = panel.getByRole("treeitem", { name: "notes.txt", exact: true });
+  const textIn = (window: Page) => window.getByRole("textbox", { name: "notes.txt" });
+  async function write(window: Page, words: string): Promise<void> {
+    await textIn(window).getByText("第一行").click();
+    await window.keyboard.press("End");
+    await window.keyboard.type(words);
+    await window.getByRole("button", { name: "保存", exact: true }).waitFor();
+  }
+
+  async function openOwnWindow(): Promise<Page> {
+    await row.click({ button: "right" });
+    await page.getByRole("menuitem", { name: "在新窗口打开" }).click();
+    await expect.poll(() => riziro.windows().length).toBe(2);
+    const own = riziro.windows().find((each) => each !== page)!;
+    await reachWithPointer(own);
+    return own;
+  }
+
+  await page.keyboard.press("ControlOrMeta+Shift+B");
+  await panel.getByRole("button", { name: "项目", exact: true }).click();
+  const own = await openOwnWindow();
+  await write(own, "，我补的");
+
+  await row.click();
+  await write(page, "，这里写的");
+  await page.getByRole("button", { name: "保存", exact: true }).click();
+  await page.getByRole("button", { name: "保存", exact: true }).waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "关闭 notes.txt" }).click();
+
+  await own.evaluate(() => void window.desktopAPI.windowClose());
+  await expect.poll(() => riziro.windows().length).toBe(1);
+  await row.click();
+  await textIn(page).getByText("第一行，我补的").waitFor();
+
+  const again = await openOwnWindow();
+  await again.getByRole("button", { name: "保存", exact: true }).click();
+  await again.getByRole("button", { name: "用我的内容覆盖" }).click();
+  await page.getByRole("button", { name: "保存", exact: true }).waitFor({ state: "detached" });
+  await textIn(page).getByText("第一行，我补的").waitFor();
 });
 
 test("the file panel that is opened in one session covers no document of another", async ({ startAgent }) => {

@@ -4,6 +4,7 @@ import { useEffect, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { nameOf } from "../../lib/paths";
 import { detachedPreviewsAtom, type Store } from "../../state";
+import { followDrafts } from "../../state/previews/text-drafts";
 import { StatusNotice } from "../../ui/status-notice";
 import { announcePageReady } from "../entry/boot-sheet";
 import { DetachedPreview } from "./detached-preview";
@@ -17,6 +18,7 @@ export function DetachedPreviewApp() {
   useEffect(() => {
     load(store).then(setSessionId, (error: unknown) => setFailure((error as Error).message || "无法打开预览"));
     announcePageReady();
+    return followDrafts();
   }, [store]);
 
   return (

@@ -1,6 +1,6 @@
 /** A preview's own window is there for the files of one session. Its page may ask for them, and for how it looks. */
 import { isRecord } from "@riziro/shared";
-import type { NoticeName, RequestName } from "@riziro/shared/messages";
+import type { NoticeName, RequestName, SynchronousName } from "@riziro/shared/messages";
 
 /** Where each of these says on whose behalf it asks: in a record that names the session, or by the session's id. */
 const PLACE_OF_SESSION: { readonly [Name in RequestName]?: number } = {
@@ -37,7 +37,16 @@ const OF_ANY_WINDOW: ReadonlySet<string> = new Set<RequestName | NoticeName>([
   "window:close",
 ]);
 
+/** What is typed into a file and not saved yet lies there. Only the file's path finds it: there is no list to ask for. */
+const OF_EDITED_FILES: ReadonlySet<string> = new Set<RequestName | SynchronousName>([
+  "drafts:read",
+  "drafts:wants-earlier",
+  "drafts:write",
+  "drafts:write-sync",
+]);
+
 export function mayAskFor(sessionId: string, name: string, args: readonly unknown[]): boolean {
+  if (OF_EDITED_FILES.has(name)) return args[0] === "edited-files";
   const place = PLACE_OF_SESSION[name as RequestName];
   if (place === undefined) return OF_ANY_WINDOW.has(name);
   const asking = args[place];

@@ -1,6 +1,6 @@
 import { hasCode } from "@riziro/shared/failures";
 import type { TextFile } from "@riziro/shared/messages";
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { withLineEndsOf } from "../../../lib/line-ends";
 import { mergeTexts } from "../../../lib/merge-texts";
@@ -27,6 +27,12 @@ export function useEditedText(
   // Where nothing can be saved, the file is shown as it is.
   const draft = isWritable ? kept : undefined;
   const [isInConflict, setIsInConflict] = useState(false);
+
+  // Another window has saved the same text.
+  const dropIfSaved = useEffectEvent(() => {
+    if (newest()?.text === content) keep(undefined);
+  });
+  useEffect(() => dropIfSaved(), [content]);
 
   const readAnew = async () => (await desktopAPI.resolveAndReadFile(filePath, access))?.content ?? "";
   /** `text` is made of the draft `mine`. */
