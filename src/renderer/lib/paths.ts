@@ -42,6 +42,9 @@ export const isAsFolder = (path: string) => /[\\/]$/.test(path);
 export const pathBelow = (folder: string, path: string) =>
   path.startsWith(folder) && /^[\\/]./.test(path.slice(folder.length)) ? path.slice(folder.length + 1) : undefined;
 
+/** Windows takes either slash: the system names a file with one, git and models with the other. */
+export const withSystemSlashes = (path: string) => (/^[a-z]:[\\/]/i.test(path) ? path.replaceAll("/", "\\") : path);
+
 export interface PathMove {
   from: string;
   to: string;
@@ -49,9 +52,10 @@ export interface PathMove {
 
 /** Where a path leads now. What lies in a folder moves with it, and all else stays. */
 export function afterMove({ from, to }: PathMove, path: string): string {
-  const below = pathBelow(from, path);
-  if (isAsFolder(path) && path.slice(0, -1) === from) return asFolder(to);
-  return path === from ? to : below === undefined ? path : joinPath(to, below);
+  const [before, own] = [withSystemSlashes(from), withSystemSlashes(path)];
+  const below = pathBelow(before, own);
+  if (isAsFolder(own) && own.slice(0, -1) === before) return asFolder(to);
+  return own === before ? to : below === undefined ? path : joinPath(to, below);
 }
 
 /** Nearest first. */

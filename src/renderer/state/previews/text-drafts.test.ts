@@ -20,6 +20,16 @@ test("what was changed in a file of a Core is not shown in the file at the same 
   for (const sessionId of ["s", undefined, "core:a:s"]) expect(draftOf({ filePath, sessionId })).toBeUndefined();
 });
 
+test("a file on Windows has one text, whichever slashes its path has", async () => {
+  const draft = { basedOn: "a", text: "b" };
+  for (const sessionId of ["s", "core:a:s"]) {
+    keepDraft({ filePath: "C:\\工作\\notes.txt", sessionId }, draft);
+    expect(draftOf({ filePath: "C:/工作/notes.txt", sessionId })).toBe(draft);
+  }
+  await moveDrafts({ from: "C:/工作", to: "C:/资料" }, "s");
+  expect(draftOf({ filePath: "C:\\资料/notes.txt" })).toBe(draft);
+});
+
 test("what was changed in a file goes where the file goes, and never takes the place of other text", async () => {
   const [a, b, earlier] = ["a", "b", "earlier"].map((text) => ({ basedOn: "", text }));
   keepDraft({ filePath: "/p/docs/a.md" }, a);

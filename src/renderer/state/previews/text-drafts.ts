@@ -3,7 +3,7 @@
  * file is opened again.
  */
 import { parseCoreSessionId } from "@riziro/shared/core-target";
-import { afterMove, nameOf, type PathMove } from "../../lib/paths";
+import { afterMove, nameOf, withSystemSlashes, type PathMove } from "../../lib/paths";
 import { toast } from "../../lib/toast";
 import { openKeptDrafts } from "../drafts/kept-drafts";
 
@@ -32,7 +32,8 @@ const waiting = new Map<string, number>();
 /** The same path on another machine is another file. */
 function keyOf({ filePath, sessionId = "" }: DraftedFile): string {
   const core = parseCoreSessionId(sessionId);
-  return core ? `core:${encodeURIComponent(core.coreId)}:${filePath}` : filePath;
+  const path = withSystemSlashes(filePath);
+  return core ? `core:${encodeURIComponent(core.coreId)}:${path}` : path;
 }
 
 function write(key: string, draft = drafts.get(key)): void {
