@@ -24,13 +24,14 @@ function PdfPages({ filePath, access, revision }: PreviewViewProps) {
   const [state, setState] = useState<PdfState>();
   const [outline, setOutline] = useState<readonly OutlineEntry[]>([]);
   const [failure, setFailure] = useState<string>();
-  const [question, setQuestion] = useState<{ isRetry: boolean; answer(password: string): void }>();
+  const [question, setQuestion] = useState<{ number: number; isRetry: boolean; answer(password: string): void }>();
 
   useEffect(() => {
     const created = createPdfReader(frame.current!, {
       changed: setState,
       stopped: () => setFailure("页面一直没有画出来"),
-      askPassword: (isRetry, answer) => setQuestion({ isRetry, answer }),
+      askPassword: (isRetry, answer) =>
+        setQuestion((before) => ({ number: (before?.number ?? 0) + 1, isRetry, answer })),
       openAddress: (address) =>
         void desktopAPI
           .openExternal(address)
@@ -81,7 +82,7 @@ function PdfPages({ filePath, access, revision }: PreviewViewProps) {
           <StatusNotice message={failure} onRetry={() => setAttempt(attempt + 1)} retryLabel="重新加载" />
         </div>
       ) : question ? (
-        <PasswordForm key={String(question.isRetry)} {...question} />
+        <PasswordForm key={question.number} isRetry={question.isRetry} answer={question.answer} />
       ) : (
         !state?.pageCount && <StatusNotice isLoading message="正在打开 PDF…" />
       )}
