@@ -1,6 +1,7 @@
 import type { FileAccess } from "@riziro/shared/messages";
 import { ExternalLink } from "lucide-react";
 import { useCallback } from "react";
+import { openOutside } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useHostData } from "../../../lib/use-host-data";
 import { Button } from "../../../ui/button";
@@ -23,10 +24,7 @@ export function DefaultAppOpenButton({ filePath, access, variant = "labeled" }: 
 
   const { name, iconDataUrl } = application;
   const icon = iconDataUrl ? <img alt="" src={iconDataUrl} /> : <ExternalLink />;
-  const open = () =>
-    void desktopAPI.systemOpenFile(filePath, undefined, access).catch((error: unknown) => {
-      console.error("[DefaultAppOpenButton] 打开文件失败:", error);
-    });
+  const open = () => void openOutside(filePath, access);
   if (variant === "icon") {
     return (
       <IconButton size="small" label={`用 ${name} 打开`} tooltip={`用 ${name} 打开编辑`} icon={icon} onClick={open} />
