@@ -90,7 +90,9 @@ export function TextEditor({ name, text, line, readingPlace, isReadOnly, onChang
     known.current = text;
     const shown = mounted.state.doc.toString();
     const next = text.replace(/\r\n?/g, "\n");
-    if (shown !== next) mounted.dispatch({ changes: changesBetween(shown, next) });
+    // Whoever undoes means what they have typed themselves.
+    const annotations = Transaction.addToHistory.of(false);
+    if (shown !== next) mounted.dispatch({ changes: changesBetween(shown, next), annotations });
   }, [mounted, text]);
   useLayoutEffect(() => {
     if (mounted) return readingPlace?.enter(scrolledText(mounted));
