@@ -273,3 +273,22 @@ test("an automation goes on in a session of the person, which keeps its title", 
     await host.end();
   }
 });
+
+test.skipIf(process.env.ON_CORE)(
+  "a run that cannot even begin is told, though no window has heard of it",
+  async ({ expect }) => {
+    const host = await startAgentHost("pi");
+    try {
+      const task = { name: "清点", prompt: "数一数文件", scheduleType: "daily", timeOfDay: "09:00" } as const;
+      const place = { workspaceId: host.workspace.id, channelId: host.channelId, modelId: MODEL };
+      const { id } = await host.page.call("automation:create", { ...task, ...place });
+      await host.page.call("channel:update", host.channelId, { enabled: false });
+      await host.page.call("automation:run-now", id);
+      await until(async () => (await host.page.call("automation:list"))[0]!.runHistory.length === 1);
+      await until(() => host.desktop.notices.shown.length > 0);
+      expect(host.desktop.notices.shown).toMatchObject([{ title: "自动化任务未成功完成", body: "清点" }]);
+    } finally {
+      await host.end();
+    }
+  },
+);

@@ -30,9 +30,9 @@ export function wireAutomations(areas: Areas, delegation: Delegations) {
     waitsForPerson: (id = "") => waitingSessions(approvals.pendingRequests()).has(id),
     contextUsageOf: contextUsage.shareOf,
     chats: areas.chats.get,
-    async reportRun({ name }, { status, sessionId }) {
-      // Otherwise a page tells of it.
-      if (shell.hasOwnPage()) return;
+    async reportRun({ name }, { status, sessionId, runId }) {
+      // A page tells how a run has ended. Of one that could not begin it hears nothing.
+      if (runId && shell.hasOwnPage()) return;
       await shell.tellPerson({
         title: status === "success" ? "自动化任务已完成" : "自动化任务未成功完成",
         body: name,
