@@ -106,12 +106,15 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
       provider.play({ steps: [{ call: "Bash", with: { command: `touch begun${count}; sleep 60` } }] });
       await windows()[0]!.page.call("automation:run-now", created.id);
       await until(() => existsSync(begun));
+      // Wanted once more, it waits for the first one, and nobody expects it after the restart.
+      await windows()[0]!.page.call("automation:run-now", created.id);
       const before = host.asked().length;
       await host.restart({ isKilled });
       expect((await runs(4 + count))[0]).toMatchObject({ status: "error", sessionId });
       expect((await automation()).consecutiveFailures).toBe(0);
       expect((await automation()).nextRunAt).toBeGreaterThan(Date.now());
-      expect(host.desktop.notices.shown).toMatchObject([{ title: "定时任务「清点」没有执行完" }]);
+      const titles = host.desktop.notices.shown.map(({ title }) => title);
+      expect(titles).toEqual(["定时任务「清点」没有执行完", "定时任务「清点」没有执行"]);
       expect(host.asked()).toHaveLength(before);
     }
 

@@ -4,7 +4,7 @@ import { assertHere, createJsonDocument, separated, textOfRecord } from "@riziro
 import { isRecord } from "@riziro/shared";
 import { toDayOfMonthList, toDayOfWeekList, toTimeOfDayList } from "@riziro/shared/automations";
 import type { Automation, AutomationTrigger } from "@riziro/shared/messages";
-import { isOccurrence, withoutOldTriggers } from "./occurrences";
+import { isAskedFor, isOccurrence, withoutOldTriggers } from "./occurrences";
 import { isFurtherTry } from "./record";
 
 const VERSION = 4;
@@ -20,7 +20,10 @@ export interface AutomationIndexFile {
   read(): AutomationIndex;
   /** A step gives records new fields, and changes nothing inside a field. Answering undefined leaves the file as it is. */
   change<Result>(step: (draft: AutomationIndex) => Result | undefined): Result | undefined;
-  /** The occurrences that were running when the last host ended. They still say so, until somebody settles them. */
+  /**
+   * The occurrences that were running when the last host ended, and those that somebody had wanted at once. They still say
+   * so, until somebody settles them.
+   */
   interrupted: readonly AutomationTrigger[];
 }
 
@@ -145,7 +148,7 @@ export function openAutomationIndex(path: string): AutomationIndexFile {
       });
       return result;
     },
-    interrupted: value.triggers.filter(({ status }) => status === "running"),
+    interrupted: value.triggers.filter((one) => one.status === "running" || isAskedFor(one)),
   };
 }
 

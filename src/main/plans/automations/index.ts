@@ -26,6 +26,7 @@ import { createAutomationTools, type AutomationToolTurn } from "./agent-tools";
 import { whyNotBound } from "./binding";
 import { registerAutomationHandlers } from "./handlers";
 import { automationAtWork, automationsIn, openAutomationIndex, readAutomationIndex, triesAgainAt } from "./index-file";
+import { isAskedFor } from "./occurrences";
 import { createProjectMirrors } from "./project-mirrors";
 import { createRecommendations } from "./recommendations";
 import { createAutomationRunner } from "./run";
@@ -80,6 +81,7 @@ export interface AutomationsPorts {
 /** A run that has not failed by then has begun, or waits for its session. */
 const BEGIN_MS = 500;
 const INTERRUPTED = "Riziro 退出时任务还在执行；为避免重复执行，没有自动重放";
+const NOT_BEGUN = "要求立即运行后，它还没有开始，Riziro 就退出了。仍然需要的话，请再运行一次";
 const CORE_OWNS = "Automation已由本机Core接管，桌面不得执行旧任务";
 
 export type Automations = ReturnType<typeof createAutomations>;
@@ -115,11 +117,22 @@ export function createAutomations(ports: AutomationsPorts) {
     const isCutOff = lastInterruptReason === "unknown" && (lastInterruptAt ?? 0) > finishedAt;
     return children.some(({ delegationStatus }) => isCutOff || delegationStatus === "interrupted");
   }
+  function tellPerson(automation: Automation, title: string, body: string): void {
+    ports.tellPerson(automation, title, body);
+    ports.chats().tellHindrance(automation, title, body);
+  }
+  /** Somebody has wanted it at once. Nobody expects it later any more. */
+  function callOff(service: AutomationService, { triggerId, automationId }: AutomationTrigger): void {
+    service.transitionAutomationTriggerRecord(triggerId, "cancelled", { error: NOT_BEGUN });
+    const automation = service.getAutomation(automationId);
+    if (automation) tellPerson(automation, `定时任务「${automation.name}」没有执行`, NOT_BEGUN);
+  }
   /** The ledger may know that it was done before the host ended. Otherwise nobody can tell, and it is not repeated. */
   function settleInterrupted(service: AutomationService, trigger: AutomationTrigger): void {
     const { triggerId, updatedAt, targetSessionId = "" } = trigger;
     const automation = service.getAutomation(trigger.automationId);
     try {
+      if (isAskedFor(trigger)) return callOff(service, trigger);
       const run = ports.runs.findRunByTrigger(triggerId);
       const { startedAt: runAt = updatedAt, finishedAt = runAt } = run ?? {};
       const common = { runAt, sessionId: targetSessionId, runId: run?.id, durationMs: Math.max(finishedAt - runAt, 0) };
@@ -178,10 +191,7 @@ export function createAutomations(ports: AutomationsPorts) {
     async reportRun(automation, run) {
       await Promise.all([ports.reportRun(automation, run), ports.chats().reportRun({ automation, run })]);
     },
-    tellPerson(automation, title, body) {
-      ports.tellPerson(automation, title, body);
-      ports.chats().tellHindrance(automation, title, body);
-    },
+    tellPerson,
   });
   async function runAutomation(automation: Automation, isManual = false): Promise<void> {
     if (isAway(paths.automations)) throw new Error(CORE_OWNS);
