@@ -412,6 +412,16 @@ test("a question to a Core is taken on once, and what was planned there is told 
   await ask("core-target:select", "local");
   expect(await ask("automation:list")).toEqual([]);
   expect(await ask("planning:list-todos")).toEqual([]);
+
+  // They look at a window that works with the Core, which shows nothing of this desktop's plans.
+  for (const window of desktop.windows.all()) vi.spyOn(window, "isFocused", "get").mockReturnValue(true);
+  await ask("planning:create-todo", { title: "交房租", reminders: [{ triggerAt: Date.now() + 60_000 }] });
+  await ask("core-target:select", target!.id);
+  vi.spyOn(Date, "now").mockReturnValue(Date.now() + 61_000);
+  desktop.presence.happens("resumed");
+  vi.mocked(Date.now).mockRestore();
+  expect(told()).toContain("Todo 提醒 交房租");
+  await ask("core-target:select", "local");
 });
 
 test("another device reads the person's profile on a Core only with the owner's password", async () => {

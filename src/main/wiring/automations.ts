@@ -43,7 +43,7 @@ export function wireAutomations(areas: Areas, delegation: Delegations) {
       void shell.tellPerson({
         title,
         body,
-        open: (window) => window.send("planning:show", { section: "automations", id }),
+        open: (window) => window.send("planning:show", { section: "automations", id }, "local"),
       }),
   });
   areas.standby.push(automations.due);

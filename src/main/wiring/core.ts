@@ -45,11 +45,7 @@ export function wireCore(areas: Areas): void {
       noticeOfReminders,
       tellPerson(targetId, { place, ...notice }) {
         if (settings.get().notificationsEnabled === false) return false;
-        void shell.tellPerson({
-          ...notice,
-          open: (window) =>
-            core.targets.selection(window.id).targetId === targetId && window.send("planning:show", place),
-        });
+        void shell.tellPerson({ ...notice, open: (window) => window.send("planning:show", place, targetId) });
         return true;
       },
       tellOfGoal: (...told) => void tellOfGoal(...told),

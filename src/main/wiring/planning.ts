@@ -14,8 +14,8 @@ export function wirePlanning({ carried, layout, core, desktop, shell, sessions, 
     tellPerson: ({ place, ...notice }) =>
       void shell.tellPerson({
         ...notice,
-        isOnScreen: true,
-        open: (window) => window.send("planning:show", place),
+        shownWith: "local",
+        open: (window) => window.send("planning:show", place, "local"),
       }),
   });
   planning.registerHandlers(desktop.messages);

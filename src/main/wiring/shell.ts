@@ -138,7 +138,7 @@ export function wireShell(base: Base) {
       desktop,
       showMainWindow,
       isWanted: () => settings.get().notificationsEnabled !== false,
-      isLookedAt,
+      isLookedAt: (targetId) => isLookedAt() && core.targets.selection(focusedWindow()?.id).targetId === targetId,
     }),
     autoLaunch,
     /** Without one, every window is told the present one. */

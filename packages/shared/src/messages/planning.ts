@@ -94,6 +94,6 @@ export const planningMessages = {
     .servedByCore("planning")
     .as("onPlanningRemindersDue"),
   "planning:changed": push<[change: PlanningChange]>().servedByCore("planning").as("onPlanningChanged"),
-  /** To the main window: the person has clicked on a notice. */
-  "planning:show": push<[place: PlanningPlace]>().as("onShowPlanning"),
+  /** To the main window, which goes over to whoever has it: the person has clicked on a notice. */
+  "planning:show": push<[place: PlanningPlace, targetId: string]>().as("onShowPlanning"),
 };

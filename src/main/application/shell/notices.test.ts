@@ -34,12 +34,12 @@ test("what an app window shows is not told to who looks at one, and a click lead
     showMainWindow: async () => (main ??= await desktop.windows.open({ address: "" })),
   });
   const open = vi.fn();
-  const told = tell({ title: "Todo 提醒", body: "交周报", isOnScreen: true, open });
+  const told = tell({ title: "Todo 提醒", body: "交周报", shownWith: "local", open });
   desktop.notices.shown[0]!.end("clicked");
   await told;
   expect(open).toHaveBeenCalledExactlyOnceWith(main);
 
-  await tell({ title: "Todo 提醒", body: "交周报", isOnScreen: true });
+  await tell({ title: "Todo 提醒", body: "交周报", shownWith: "local" });
   expect(desktop.notices.shown).toHaveLength(1);
   void tell({ title: "定时任务已停用", body: "" });
   expect(desktop.notices.shown).toHaveLength(2);

@@ -38,14 +38,14 @@ const sendable = (text: string) => text.slice(0, LONGEST_BODY).toWellFormed().re
 interface PersonNoticesPorts {
   desktop: Pick<DesktopRuntime, "notices" | "windows">;
   isWanted(): boolean;
-  /** The person has one of the full app windows before them. */
-  isLookedAt(): boolean;
+  /** The person has a full app window before them that works with this target. */
+  isLookedAt(targetId: string): boolean;
   showMainWindow(): Promise<DesktopWindow | undefined>;
 }
 
 interface PersonNotice extends Notice {
-  /** The app windows show it as well, so who looks at one of them needs no notice. */
-  isOnScreen?: boolean;
+  /** The app windows that work with this target show it as well, so who looks at one of them needs no notice. */
+  shownWith?: string;
   /** A click brings the main window forward, and this leads to the place there. */
   open?(mainWindow: DesktopWindow): void;
 }
@@ -55,9 +55,9 @@ type TellPerson = (notice: PersonNotice) => Promise<void>;
 /** The host itself tells the person of something. The page that could do it may be closed. */
 export function createPersonNotices(ports: PersonNoticesPorts): TellPerson {
   const { desktop, isWanted, isLookedAt, showMainWindow } = ports;
-  return async ({ title, body, isOnScreen, open }) => {
+  return async ({ title, body, shownWith, open }) => {
     const [speaker] = desktop.windows.all();
-    if (!speaker || !isWanted() || (isOnScreen && isLookedAt())) return;
+    if (!speaker || !isWanted() || (shownWith && isLookedAt(shownWith))) return;
     try {
       const end = await desktop.notices.show(speaker, { title: sendable(title), body: sendable(body) });
       if (end !== "clicked") return;

@@ -1,4 +1,4 @@
-import type { QuickTask } from "@riziro/shared/messages";
+import type { PlanningPlace, QuickTask } from "@riziro/shared/messages";
 import { useStore } from "jotai";
 import { useEffect } from "react";
 import { draftTrayOf } from "../../attachments";
@@ -28,12 +28,7 @@ export function DesktopCalls() {
       desktopAPI.onTodoAgentSessionReady((started, targetId) =>
         workWith(store, targetId, () => void startTodoSession(store, started)),
       ),
-      desktopAPI.onShowPlanning(({ section, id }) => {
-        if (id && section === "todos") store.set(showTodoAtom, id);
-        else if (id && section === "automations") store.set(showAutomationAtom, id);
-        else store.set(activeMainViewAtom, `planning-${section}`);
-        leadBelowSettings(store);
-      }),
+      desktopAPI.onShowPlanning((place, targetId) => workWith(store, targetId, () => showPlanning(store, place))),
       desktopAPI.onShowConnection((connection) => {
         store.set(shownConnectionAtom, connection);
         store.set(openSettingsAtom, "bots");
@@ -47,6 +42,13 @@ export function DesktopCalls() {
     return () => releases.forEach((release) => release());
   }, [store]);
   return null;
+}
+
+function showPlanning(store: Store, { section, id }: PlanningPlace): void {
+  if (id && section === "todos") store.set(showTodoAtom, id);
+  else if (id && section === "automations") store.set(showAutomationAtom, id);
+  else store.set(activeMainViewAtom, `planning-${section}`);
+  leadBelowSettings(store);
 }
 
 function workWith(store: Store, targetId: string, goOn = () => {}): void {

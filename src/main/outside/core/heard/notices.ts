@@ -8,8 +8,8 @@ interface CoreNotice {
   title: string;
   body: string;
   place: PlanningPlace;
-  /** Whoever looks at a window sees it there. */
-  isOnScreen?: boolean;
+  /** Whoever looks at a window of this target sees it there. */
+  shownWith?: string;
 }
 
 const endOfRun: Readonly<Record<string, string>> = {
@@ -33,7 +33,7 @@ export function createCoreNotices({ tellPerson: tell, tellOfGoal, noticeOfRemind
   return (targetId: string, event: NumberedEvent): void => {
     if (event.kind === "planning_event" && event.payload.type === "reminders_due") {
       for (const reminder of event.payload.reminders) {
-        tell(targetId, { ...noticeOfReminders([reminder]), isOnScreen: true });
+        tell(targetId, { ...noticeOfReminders([reminder]), shownWith: targetId });
       }
       return;
     }
