@@ -213,3 +213,27 @@ test("a goal does not go on by itself in a project that was removed and is opene
     await host.end();
   }
 });
+
+test.skipIf(process.env.ON_CORE)(
+  "who closes the last window hears what ends with it: a goal that rests, and what they are to be reminded of soon",
+  async ({ expect }) => {
+    const host = await startAgentHost("pi");
+    const { page, desktop, sessionId } = host;
+    try {
+      await page.call("settings:update", { goalIdleCheckinMinutes: 60 });
+      host.provider.play(...report("continue", "写了开头"));
+      await page.call("agent:goal-start", sessionId, "写一份说明");
+      await until(async () => (await page.call("agent:goal-get", sessionId))?.idleCheckin?.nextAt);
+      const hour = 3_600_000;
+      await page.call("planning:create-todo", { title: "交房租", dueAt: Date.now() + hour });
+      await page.call("planning:create-todo", { title: "体检", dueAt: Date.now() + 90 * 24 * hour });
+      desktop.dialogs.answerNext("showMessage", 1);
+      await desktop.windows.all()[0]!.userCloses();
+      const [{ text } = { text: "" }] = desktop.dialogs.asked("showMessage");
+      expect(text).toMatch(/中断「.+」的 Goal。/);
+      expect(text).toContain("直到再次打开 Riziro：提醒「交房租」。");
+    } finally {
+      await host.end();
+    }
+  },
+);

@@ -48,6 +48,7 @@ export function wireGoals(areas: Areas, { planning, delegation }: GoalsNeeds) {
     ),
   );
   areas.carried.documents.push({ place: rootPlaces.goalsPath, needsSessions: true, merge: goals.merge });
+  areas.workUnderWay.push(goals.resting);
   approvals.follow(goals.hearRequest);
   sessions.locks.addTenant({ release: goals.rest });
   runs.addCompanion(goals.companion);

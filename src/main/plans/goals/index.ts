@@ -16,6 +16,7 @@ import {
   goalCommandText,
   goalUpdateText,
   isCutOff,
+  isPursued,
   resumesWithMessage,
   type AgentGoal,
   type GoalContract,
@@ -277,6 +278,15 @@ export function createGoals(ports: GoalsPorts) {
         }
       }
     },
+    /** Those that go on by themselves, and rest at the moment, in words for the person. The end of the host pauses them. */
+    resting: () =>
+      runner
+        .list()
+        .flatMap((goal) =>
+          isPursued(goal) && !runs.ownerOf(goal.sessionId)
+            ? `「${sessions.getSession(goal.sessionId)?.title}」的 Goal`
+            : [],
+        ),
     /** Its session goes, or its project does, which can be opened again one day. */
     rest: runner.interrupt,
     pauseAll: runner.pauseAll,

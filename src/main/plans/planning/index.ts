@@ -26,6 +26,9 @@ export interface PlanningPorts {
 
 export type Planning = ReturnType<typeof createPlanning>;
 
+/** Who ends Riziro for the night wants to know of tomorrow morning, and not of what is due in three months. */
+const COMING_MS = 24 * 3_600_000;
+
 /** The person's todos and calendar, kept by them and their agents together. */
 export function createPlanning(ports: PlanningPorts) {
   const { databasePath, windows, presence, sessions } = ports;
@@ -58,10 +61,29 @@ export function createPlanning(ports: PlanningPorts) {
     beside?.window.send("planning:todo-agent-session-ready", activation, beside.targetId);
   }
 
+  /** What Riziro is to remind of soon, in words for the person. */
+  function coming(): string[] {
+    const now = Date.now();
+    // Otherwise a Core does it.
+    const isHere = ignoreTimeZone !== undefined;
+    const soon = isHere ? store.listActivePlanningReminders(now + COMING_MS) : [];
+    const ahead = soon.filter(({ triggerAt, snoozedUntil = triggerAt }) => snoozedUntil > now);
+    return [...new Set(ahead.map(({ targetTitle }) => `提醒「${targetTitle}」`))];
+  }
+
   return {
     store,
     showActivation,
     startReminders,
+    coming(): string[] {
+      try {
+        return coming();
+      } catch (error) {
+        // Nobody is kept from leaving by that.
+        console.error("[任务/日程] 读取将到的提醒失败:", error);
+        return [];
+      }
+    },
     close(): void {
       ignoreTimeZone?.();
       ignoreTimeZone = undefined;
