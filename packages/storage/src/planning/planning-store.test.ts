@@ -94,6 +94,28 @@ test("what is postponed reminds again, also when somebody has dealt with the fir
   expect(triggersOf(store.updateTodo({ id: todo.id, dueAt: today })!)).toEqual([4 * 60]);
 });
 
+test("who chooses the day first, and then the hour, is not reminded in between, and in time then", () => {
+  const hour = 60 * minute;
+  const toldIn = '{"platform":"feishu","botId":"b","chatId":"c"}';
+  const remindersAt = (startAt: number) => ({ startAt, reminders: [{ triggerAt: startAt - 15 * minute }] });
+  const event = store.createCalendarEvent({ title: "评审", ...remindersAt(now + 23 * hour) });
+  const todo = store.createTodo({ title: "a", dueAt: now + 23 * hour, toldIn });
+  const chosen = { title: "b", dueAt: now + 23 * hour, reminders: [{ triggerAt: now + 22 * hour }] };
+  const own = store.createTodo(chosen);
+  const move = (time: number) => {
+    store.updateCalendarEvent({ id: event.id, ...remindersAt(time) });
+    for (const { id } of [todo, own]) store.updateTodo({ id, dueAt: time });
+  };
+  move(now - hour);
+  expect(store.claimDuePlanningReminders()).toEqual([]);
+  move(now + 8 * hour);
+  const pending = [store.getCalendarEvent(event.id)!, store.getTodo(todo.id)!, store.getTodo(own.id)!].map((each) =>
+    each.reminders.map(({ status, triggerAt }) => `${status} ${(triggerAt - now) / minute}`),
+  );
+  expect(pending).toEqual([["pending 465"], ["pending 480"], ["pending 420"]]);
+  expect(store.getTodo(todo.id)!.reminders).toMatchObject([{ toldIn }]);
+});
+
 test("an event that was ordered in a chat reminds there, also when the person moves it at the computer", () => {
   const toldIn = '{"platform":"feishu","botId":"b","chatId":"c"}';
   const startAt = now + 60 * minute;

@@ -32,23 +32,44 @@ export function assertReminders(reminders: readonly { triggerAt: number }[] | un
   for (const { triggerAt } of reminders ?? []) assertTime("提醒 triggerAt", triggerAt);
 }
 
+interface ReminderOptions extends Partial<Pick<PlanningReminder, "origin">>, ForChat {
+  /** What is over by now counts as dealt with. */
+  passesOver?: boolean;
+}
+
 export function addReminders(
   database: PlanningDatabase,
   targetType: TargetType,
   targetId: string,
   reminders: readonly { triggerAt: number }[],
-  { origin = "manual", toldIn }: Partial<Pick<PlanningReminder, "origin">> & ForChat = {},
+  { origin = "manual", toldIn, passesOver = false }: ReminderOptions = {},
 ): void {
+  const now = Date.now();
   for (const { triggerAt } of reminders) {
+    const isOver = passesOver && triggerAt <= now;
     database.run(
-      `INSERT INTO planning_reminders (id, target_type, target_id, trigger_at, status, origin, created_at, updated_at, told_in)
-       VALUES (:id, :targetType, :targetId, :triggerAt, 'pending', :origin, :now, :now, :toldIn)`,
-      { id: crypto.randomUUID(), targetType, targetId, triggerAt, origin, now: Date.now(), toldIn: toldIn ?? null },
+      `INSERT INTO planning_reminders
+         (id, target_type, target_id, trigger_at, status, acknowledged_at, origin, created_at, updated_at, told_in)
+       VALUES (:id, :targetType, :targetId, :triggerAt, :status, :acknowledgedAt, :origin, :now, :now, :toldIn)`,
+      {
+        id: crypto.randomUUID(),
+        targetType,
+        targetId,
+        triggerAt,
+        status: isOver ? "acknowledged" : "pending",
+        acknowledgedAt: isOver ? now : null,
+        origin,
+        now,
+        toldIn: toldIn ?? null,
+      },
     );
   }
 }
 
-/** The given reminders are all that stay. One whose time stays keeps what has become of it. */
+/**
+ * The given reminders are all that stay. One whose time stays keeps what has become of it. Whoever moves an event into the
+ * past, and may only have chosen its day yet, is not reminded of it now.
+ */
 export function replaceReminders(
   database: PlanningDatabase,
   targetType: TargetType,
@@ -73,7 +94,10 @@ export function replaceReminders(
     targetId,
   });
   const isNew = ({ triggerAt }: { triggerAt: number }) => !known.some(({ at }) => at === triggerAt);
-  addReminders(database, targetType, targetId, reminders.filter(isNew), { toldIn: toldIn ?? before?.toldIn });
+  addReminders(database, targetType, targetId, reminders.filter(isNew), {
+    toldIn: toldIn ?? before?.toldIn,
+    passesOver: true,
+  });
 }
 
 /**
@@ -104,13 +128,22 @@ export function followDueTime(
   { former, toldIn }: { former?: number | undefined; toldIn?: string | undefined } = {},
 ): void {
   const now = Date.now();
-  const triggerAt = dueAt ? nextReminderFor(dueAt, now) : 0;
   const own = "target_type = 'todo' AND target_id = :todoId AND status = 'pending'";
-  if (triggerAt <= now) {
+  if (!dueAt) {
     database.run(`DELETE FROM planning_reminders WHERE ${own} AND origin = 'todo_due_at'`, { todoId });
     return;
   }
-  if (former) moveReminders(database, "todo", todoId, reminderTimesFor(dueAt!)[0] - reminderTimesFor(former)[0]);
+  if (former) moveReminders(database, "todo", todoId, reminderTimesFor(dueAt)[0] - reminderTimesFor(former)[0]);
+  const triggerAt = nextReminderFor(dueAt, now);
+  if (triggerAt <= now) {
+    // Perhaps only the day is chosen yet. The reminders go along when the hour is, and nobody hears of them now.
+    database.run(
+      `UPDATE planning_reminders SET status = 'acknowledged', acknowledged_at = :now, updated_at = :now
+       WHERE ${own} AND trigger_at <= :now`,
+      { todoId, now },
+    );
+    return;
+  }
   database.run(`UPDATE planning_reminders SET trigger_at = :triggerAt WHERE ${own} AND origin = 'todo_due_at'`, {
     todoId,
     triggerAt,
