@@ -3,18 +3,12 @@ import { defineAgentTool, jsonOutcome, type AgentTool } from "@riziro/agent-core
 import { shortened } from "@riziro/shared";
 import { SCHEDULE_TYPES, toDayOfMonthList, toDayOfWeekList, toTimeOfDayList } from "@riziro/shared/automations";
 import { messagingPlatforms } from "@riziro/shared/bots";
-import type {
-  Automation,
-  AutomationNotificationTarget,
-  AutomationUpdate,
-  ChatPlace,
-  RunInitiator,
-} from "@riziro/shared/messages";
+import type { Automation, AutomationNotificationTarget, ChatPlace, RunInitiator } from "@riziro/shared/messages";
 import { AGENT_RUNTIME_IDS, DEFAULT_AGENT_RUNTIME } from "@riziro/shared/sessions";
-import { assertAhead, isSameWritten, readTime, withWrittenTimes, WRITTEN_TIME } from "@riziro/shared/written-times";
+import { assertAhead, readTime, withWrittenTimes, WRITTEN_TIME } from "@riziro/shared/written-times";
 import * as z from "zod";
 import type { StoredAgentSession } from "../../workplace/sessions";
-import { assertSchedule, checkAutomationFields, checkTimeZone } from "./inputs";
+import { assertNotDue, assertSchedule, checkAutomationFields, checkTimeZone } from "./inputs";
 import type { AutomationService } from "./service";
 
 export interface AutomationToolTurn {
@@ -113,14 +107,6 @@ const toolView = (automation: Automation, withHistory?: boolean) =>
 
 const momentOf = (written: string | undefined, zone: string | undefined) =>
   written === undefined ? undefined : readTime(written, { zone, dateAlone: "refused" });
-
-/** A single run whose time has passed starts at once, with all rights. Whoever wants that has a tool for it. */
-function assertNotDue(before: Automation, { scheduleType, scheduledAt, active }: Omit<AutomationUpdate, "id">): void {
-  if ((scheduleType ?? before.scheduleType) !== "once") return;
-  const isMoved = scheduledAt !== undefined && !isSameWritten(scheduledAt, before.scheduledAt ?? 0);
-  const isBegun = before.scheduleType !== "once" || (active === true && !before.active);
-  if (isMoved || isBegun) assertAhead("触发时间", scheduledAt ?? before.scheduledAt ?? 0);
-}
 
 const listed = (prompt: string) => shortened(prompt, LISTED_PROMPT_CHARACTERS, "…（全文用 get_automation 读取）");
 
@@ -255,7 +241,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
         if (fields.scheduleType === "once" && !fields.scheduledAt && !before.scheduledAt) {
           throw new Error("scheduleType 改为 once 时必须提供 scheduledAt（触发时间）");
         }
-        assertNotDue(before, fields);
+        assertNotDue(before, fields, fields.active === true && !before.active);
         const automation = service.updateAutomation({
           ...fields,
           id,

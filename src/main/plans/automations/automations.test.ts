@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
 import type { StoredAgentSession } from "../../workplace/sessions";
 import { createAutomationTools } from "./agent-tools";
+import { registerAutomationHandlers } from "./handlers";
 import { openAutomationIndex } from "./index-file";
 import { scheduledTriggerId } from "./occurrences";
 import { createAutomationService } from "./service";
@@ -182,6 +183,22 @@ test("an agent reads and gives times in words, and orders nothing for the past, 
   );
   await call("update_automation", { id, active: true, scheduledAt: "2026-05-06 10:01" });
   expect(service.getAutomation(id)).toMatchObject({ active: true, nextRunAt: start + 60_000 });
+});
+
+test("a page moves no single run into the past, and turns nothing into one that is over: it would start at once", () => {
+  const { service, create } = open();
+  const handlers = new Map<string, (...args: unknown[]) => unknown>();
+  const messages = { handle: (name: string, handler: never) => handlers.set(name, handler) };
+  registerAutomationHandlers(messages as never, { service } as never);
+  const scheduledAt = start + 3_600_000;
+  const { id } = create({ scheduleType: "once", scheduledAt });
+  const update = (fields: Partial<AutomationCreateInput>) => handlers.get("automation:update")!({}, { id, ...fields });
+  expect(() => update({ scheduledAt: start - 3_600_000 })).toThrow("已经过去");
+  expect(service.getAutomation(id)).toMatchObject({ scheduledAt, nextRunAt: scheduledAt });
+  vi.setSystemTime(scheduledAt + 60_000);
+  expect(update({ name: "周报", scheduleType: "once", scheduledAt })).toMatchObject({ name: "周报" });
+  update({ scheduleType: "daily" });
+  expect(() => update({ scheduleType: "once" })).toThrow("已经过去");
 });
 
 test("an agent's list is short, without what strangers wrote for other projects, and it cannot add without end", async () => {

@@ -8,7 +8,7 @@ import type {
   AutomationNotificationTarget,
   AutomationUpdate,
 } from "@riziro/shared/messages";
-import { assertSchedule, checkAutomationFields } from "./inputs";
+import { assertNotDue, assertSchedule, checkAutomationFields } from "./inputs";
 import type { Recommendations } from "./recommendations";
 import type { AutomationService } from "./service";
 
@@ -118,7 +118,9 @@ export function registerAutomationHandlers(messages: PageMessages, parts: Handle
   messages.handle("automation:update", (_, given) => {
     const id = checkedId(isRecord(given) ? given.id : undefined);
     const input = windowInput(given, false);
-    assertBindable(input, service.getAutomation(id));
+    const stored = service.getAutomation(id);
+    assertBindable(input, stored);
+    if (stored) assertNotDue(stored, input);
     return service.updateAutomation({ ...input, id } as AutomationUpdate) ?? null;
   });
   messages.handle("automation:delete", (_, id) => deleteAutomation(checkedId(id)));

@@ -1,6 +1,8 @@
-import { isTime } from "@riziro/shared";
+import { isTime, withoutAbsent } from "@riziro/shared";
 import { isDayOfMonth, isDayOfWeek, isTimeOfDay, isWhole, SCHEDULE_TYPES } from "@riziro/shared/automations";
+import type { Automation } from "@riziro/shared/messages";
 import { AGENT_RUNTIME_IDS } from "@riziro/shared/sessions";
+import { assertAhead, isSameWritten } from "@riziro/shared/written-times";
 
 type Fields = Readonly<Record<string, unknown>>;
 const json = (value: unknown) => JSON.stringify(value);
@@ -65,4 +67,13 @@ export function assertSchedule(
     `scheduleType=monthly 时 dayOfMonth 必填${forms("数值")}`,
   );
   needs(scheduleType === "once" && !scheduledAt, "scheduleType=once 时 scheduledAt（触发时间）必填");
+}
+
+type SingleRun = Partial<Pick<Automation, "scheduleType" | "scheduledAt">>;
+
+/** A single run whose time has passed starts at once, with all rights. Whoever wants that can ask for just that. */
+export function assertNotDue(before: SingleRun, update: SingleRun, isSwitchedOn = false): void {
+  const { scheduleType, scheduledAt = 0 } = { ...before, ...withoutAbsent(update) };
+  const isNew = before.scheduleType !== "once" || !isSameWritten(scheduledAt, before.scheduledAt ?? 0);
+  if (scheduleType === "once" && (isNew || isSwitchedOn)) assertAhead("触发时间", scheduledAt);
 }

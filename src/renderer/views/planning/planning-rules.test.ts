@@ -174,6 +174,19 @@ test("a task that is there goes on as before until a new choice is whole", () =>
   expect(buildAutomationCreateInput(fresh)).toMatchObject({ prompt: "写周报", active: false });
 });
 
+test("a task that runs once keeps its schedule until the new time lies ahead: who has chosen the day chooses the hour next", () => {
+  const hour = 3_600_000;
+  const tomorrow = { scheduleType: "once", scheduledAt: Date.now() + 19 * hour } as const;
+  const stored = { ...newAutomationDraft("日报", { channelId: "c", workspaceId: "w" }), id: "a", prompt: "写" };
+  const moved = (scheduledAt: number, before: Partial<typeof stored> = tomorrow) =>
+    storedPart({ ...stored, name: "周报", scheduleType: "once", scheduledAt }, { ...stored, ...before });
+  expect(moved(Date.now() - 5 * hour)).toEqual({ ...stored, name: "周报", ...tomorrow });
+  expect(moved(Date.now() + 4 * hour).scheduledAt).not.toBe(tomorrow.scheduledAt);
+  // Its single time is over, and it repeats since.
+  expect(moved(5, { scheduleType: "daily", scheduledAt: 5 })).toMatchObject({ scheduleType: "daily" });
+  expect(moved(5, { scheduleType: "once", scheduledAt: 5 })).toMatchObject({ scheduleType: "once" });
+});
+
 test("a form keeps what its person writes, and takes over the rest", () => {
   const base = { ...newAutomationDraft("日报", {}), prompt: "写日报" };
   const mine = { ...base, prompt: "写日报 ", name: "我的日报" };

@@ -29,6 +29,7 @@ import {
   buildAutomationCreateInput,
   buildAutomationUpdateInput,
   canBeStored,
+  isMovedIntoPast,
   missingParts,
   newAutomationDraft,
   normalizeAutomationDraft,
@@ -91,6 +92,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
   const missing = missingParts({ ...draft, name: toStore.name });
   const isChanged = automationDraftSnapshot(toStore) !== automationDraftSnapshot(base.draft) || !draft.id;
   const isReady = isChanged && canBeStored(toStore);
+  const isPast = isMovedIntoPast(draft, base.draft);
   const { commit, isSaving, hasFailed } = useSelfSaving({ value: toStore, isReady, delayMs: SAVE_DELAY_MS, save });
   if (automation && automation.updatedAt > base.updatedAt && !isSaving) {
     const theirs = normalizeAutomationDraft(automation);
@@ -146,7 +148,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
     ? "saving"
     : hasFailed
       ? "error"
-      : isChanged || missing.length > 0
+      : isChanged || isPast || missing.length > 0
         ? "dirty"
         : isFresh
           ? "saved"
@@ -202,7 +204,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
             )}
           </Field>
           <div className="flex flex-col gap-2">
-            <ScheduleFields draft={draft} onChange={change} />
+            <ScheduleFields draft={draft} isPast={isPast} onChange={change} />
             {automation?.active && automation.nextRunAt !== undefined && (
               <p className="text-caption text-muted-foreground tabular-nums">
                 下次运行：{formatPlanDateLabel(automation.nextRunAt, today)}

@@ -130,13 +130,23 @@ export function withForeignChanges(mine: AutomationDraft, base: AutomationDraft,
 export const automationDraftSnapshot = ({ name, prompt, ...draft }: AutomationDraft) =>
   JSON.stringify({ ...draft, name: name.trim(), prompt: prompt.trim() });
 
+/** A single run would start at once then. Whoever chooses the day first has yet to choose the time of day. */
+export const isMovedIntoPast = ({ scheduleType, scheduledAt = 0 }: AutomationDraft, base: AutomationDraft): boolean =>
+  scheduleType === "once" &&
+  scheduledAt <= Date.now() &&
+  (base.scheduleType !== "once" || base.scheduledAt !== scheduledAt);
+
 /**
- * What is stored of a draft. A text that is blank for the moment holds up nothing else: the earlier one stays. While the
- * choice of model, place or session is not finished, an automation that is there already goes on with the old one.
+ * What is stored of a draft. A text that is blank for the moment holds up nothing else: the earlier one stays, and so does
+ * the schedule until its new time lies ahead. While the choice of model, place or session is not finished, an automation
+ * that is there already goes on with the old one.
  */
 export function storedPart(written: AutomationDraft, base: AutomationDraft): AutomationDraft {
-  const kept = (["name", "prompt"] as const).filter((text) => !written[text].trim() && base[text].trim());
-  const draft = kept.reduce((now, text) => ({ ...now, [text]: base[text] }), written);
+  const kept: (keyof AutomationDraft)[] = (["name", "prompt"] as const).filter(
+    (text) => !written[text].trim() && base[text].trim(),
+  );
+  if (isMovedIntoPast(written, base)) kept.push("scheduleType", "scheduledAt");
+  const draft = kept.reduce((now, field) => ({ ...now, [field]: base[field] }), written);
   if (!draft.id || missingParts(draft).length === 0) return draft;
   const { channelId, modelId, agentRuntime, workspaceId, presetId, bindToSession, boundSessionId } = base;
   return { ...draft, channelId, modelId, agentRuntime, workspaceId, presetId, bindToSession, boundSessionId };

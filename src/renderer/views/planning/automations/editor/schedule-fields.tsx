@@ -12,6 +12,8 @@ import type { AutomationDraft } from "./draft";
 
 interface ScheduleFieldsProps {
   draft: AutomationDraft;
+  /** The time of a single run is over, and not stored. */
+  isPast: boolean;
   onChange(part: Partial<AutomationDraft>): void;
 }
 
@@ -25,7 +27,7 @@ const repeating: readonly { value: ScheduleType; label: string }[] = [
 const MOST_TIMES = 10;
 const USUAL_LIMIT = 3;
 
-export function ScheduleFields({ draft, onChange }: ScheduleFieldsProps) {
+export function ScheduleFields({ draft, isPast, onChange }: ScheduleFieldsProps) {
   const { scheduleType, intervalMinutes, dayOfWeek, dayOfMonth, scheduledAt, maxRuns } = draft;
   const zone = foreignZone(draft);
   // Only agents make tasks that run once. Such a one can repeat from now on, and run once again.
@@ -39,7 +41,7 @@ export function ScheduleFields({ draft, onChange }: ScheduleFieldsProps) {
         onChange={(next) => onChange({ scheduleType: next })}
       />
       {scheduleType === "once" && (
-        <Field label="时间">
+        <Field label="时间" {...(isPast && { error: "这个时间已经过去，还没有保存。请选择将来的时间" })}>
           {() => <DateFields label="运行" value={scheduledAt} onChange={(time) => onChange({ scheduledAt: time })} />}
         </Field>
       )}
@@ -111,7 +113,7 @@ export function ScheduleFields({ draft, onChange }: ScheduleFieldsProps) {
   );
 }
 
-function Times({ draft: { timeOfDay }, onChange }: ScheduleFieldsProps) {
+function Times({ draft: { timeOfDay }, onChange }: Omit<ScheduleFieldsProps, "isPast">) {
   const replace = (place: number, ...times: string[]) =>
     onChange({ timeOfDay: timeOfDay.toSpliced(place, 1, ...times) });
   return (
