@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { createBrowserActions } from "./actions";
 import { letPagesRest } from "./resting-pages";
 import { createSessionBrowser } from "./sessions/session-browser";
+import { downloadingTab } from "./tab-downloads";
 
 function setUp() {
   const visits = new Set<string>();
@@ -120,6 +121,14 @@ test("a page with unsaved input asks before it closes", async () => {
   tab.live!.dialogs.cancel();
   answers["Page.close"] = () => webPages.all()[0]!.leave();
   expect(await tab.asksBeforeClosing()).toBe(false);
+  expect(session.tabs.size).toBe(0);
+});
+
+test("a tab that a link has opened for a file alone goes when nobody takes the file", async () => {
+  const { session } = setUp();
+  const tab = session.addTab({ openedByAgent: false });
+  const { web } = await tab.livePage();
+  downloadingTab(session, tab, web, () => undefined).declined("a.txt");
   expect(session.tabs.size).toBe(0);
 });
 

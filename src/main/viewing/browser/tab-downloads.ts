@@ -32,6 +32,7 @@ export function downloadingTab(
     },
     declined(name) {
       tab.leftToPerson = `网页提供了文件“${name}”，没有保存。请让用户在浏览器里自己点击下载。`;
+      if (isOnlyForFile(tab)) session.closeTab(tab.tabId);
     },
   };
 }

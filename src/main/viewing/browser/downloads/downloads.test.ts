@@ -129,6 +129,30 @@ test("a page's file goes where the person says, and nowhere when they look at so
   expect(told).toHaveLength(5);
 });
 
+test("files that come at once are asked for one after the other, until the person says no", async () => {
+  const { desktop, give, told, tab, declined } = await openTab();
+  const path = join(folder, "chosen.txt");
+  const answers: ((path?: string) => void)[] = [];
+  desktop.dialogs.saveFile = () => new Promise((answer) => answers.push(answer));
+  const gifts = [give(), give(), give()];
+  await expect.poll(() => answers).toHaveLength(1);
+  answers[0]!(path);
+  await expect.poll(() => answers).toHaveLength(2);
+  answers[1]!();
+  await expect.poll(() => gifts.map((isDiscarded) => isDiscarded())).toEqual([true, true, true]);
+  expect(answers).toHaveLength(2);
+  expect(statuses(told).sort()).toEqual(["cancelled", "saved", "started"]);
+
+  tab.page.usedAt = performance.now();
+  declined.length = 0;
+  give();
+  give();
+  await expect.poll(() => answers).toHaveLength(3);
+  tab.isInFront = false;
+  answers[2]!(path);
+  await expect.poll(() => declined).toEqual(["a.txt"]);
+});
+
 test("what the person has saved is saved, wherever the page and they have gone meanwhile", async () => {
   const { desktop, give, told, tab, saveLink } = await openTab();
   const path = join(folder, "chosen.txt");

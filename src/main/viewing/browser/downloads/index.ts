@@ -5,6 +5,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { DesktopRuntime, DesktopWindow, PageDownload, PageMessages, Release, WebPage } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import { errorCode, personalFolders } from "@riziro/storage/files";
+import { createKeyedQueue } from "@riziro/storage/work";
 import type { BrowserDownloadStatus } from "@riziro/shared/messages";
 import * as requests from "../requests";
 import { downloadName } from "./download-name";
@@ -46,6 +47,8 @@ const BLOCKED_NOTICE_MS = 4000;
 /** A page that a link has just opened for its file takes a moment until it is in front. */
 const PATIENCE_MS = 1500;
 const PROGRESS_MS = 500;
+/** The browser fetches them all meanwhile, and nobody may be there to answer. */
+const MOST_WAITING = 10;
 const LINK_TIME_LIMIT_MS = 60 * 60_000;
 const hostOf = (address: string) => URL.parse(address)?.host ?? "";
 const isWebAddress = (address: string) => /^https?:/.test(address);
@@ -53,7 +56,10 @@ const isWebAddress = (address: string) => /^https?:/.test(address);
 export type Downloads = ReturnType<typeof createDownloads>;
 
 export function createDownloads({ dialogs, homeDir, http, checkLink, ...ports }: DownloadsPorts) {
-  const asking = new Set<DesktopWindow>();
+  const questions = createKeyedQueue();
+  let waiting = 0;
+  /** When the person has last said no in a window. */
+  const refusals = new WeakMap<DesktopWindow, number>();
   const running = new Map<string, AbortController>();
   /** Where the person has saved what, by download. */
   const savedPaths = new Map<string, string>();
@@ -66,18 +72,28 @@ export function createDownloads({ dialogs, homeDir, http, checkLink, ...ports }:
     );
   }
 
-  /** Where the person wants the file. They have seen where it comes from, whatever the page does meanwhile. */
-  async function choosePath(window: DesktopWindow, source: string, name: string) {
-    asking.add(window);
-    try {
-      return await dialogs.saveFile({
-        window,
-        title: `链接另存为（下载来源：${source}）`,
-        suggestedPath: join(await downloadsFolder(), name),
-      });
-    } finally {
-      asking.delete(window);
-    }
+  /**
+   * Where the person wants the file; null when they do not want it, and undefined when nobody could be asked. They have
+   * seen where it comes from, whatever the page does meanwhile.
+   */
+  async function choosePath(tab: DownloadingTab, source: string, name: string): Promise<string | null | undefined> {
+    const window = tab.windowInFront();
+    if (!window || waiting >= MOST_WAITING) return undefined;
+    const since = performance.now();
+    waiting++;
+    return questions
+      .run(window.id, async () => {
+        // One no answers all that waited with it, and whoever has gone on looks at something else.
+        if ((refusals.get(window) ?? -Infinity) >= since || tab.windowInFront() !== window) return undefined;
+        const path = await dialogs.saveFile({
+          window,
+          title: `链接另存为（下载来源：${source}）`,
+          suggestedPath: join(await downloadsFolder(), name),
+        });
+        if (!path) refusals.set(window, performance.now());
+        return path ?? null;
+      })
+      .finally(() => waiting--);
   }
 
   /** Answers what came of it, when somebody was asked. */
@@ -86,11 +102,10 @@ export function createDownloads({ dialogs, homeDir, http, checkLink, ...ports }:
     file: { address: string; name: string },
     transfer: (path: string, goesOn: Progress, stopped: AbortSignal) => Promise<Outcome>,
   ): Promise<Outcome | undefined> {
-    const window = tab.windowInFront();
-    if (!window || asking.has(window)) return undefined;
     const id = crypto.randomUUID();
     const source = hostOf(file.address.replace(/^blob:/, "")) || hostOf(tab.address());
-    const path = await choosePath(window, source, file.name);
+    const path = await choosePath(tab, source, file.name);
+    if (path === undefined) return undefined;
     const stop = new AbortController();
     running.set(id, stop);
     let toldAt = -Infinity;
@@ -174,6 +189,7 @@ export function createDownloads({ dialogs, homeDir, http, checkLink, ...ports }:
         if (tab.page.usedAt < refusedAt) return download.discard();
         if (isWebAddress(address) || (isWebAddress(tab.address()) && /^(blob|data):/.test(address))) {
           const outcome = await take(tab, download, name);
+          if (!outcome) return tab.declined(name);
           if (outcome === cancelled) refusedAt = performance.now();
           return;
         }
