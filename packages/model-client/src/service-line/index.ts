@@ -131,7 +131,9 @@ const { "openai-responses": responses, "google-generative-ai": google } = protoc
 function translatorFor(request: HttpRequest): Translator | undefined {
   if (speaksMessages(request)) return translateMessages(sentWords(request));
   if (google.ownPath.test(request.url)) return undefined;
-  return responses.ownPath.test(request.url) ? translateResponses() : translateCompletions(sentWords(request));
+  return responses.ownPath.test(request.url)
+    ? translateResponses(sentWords(request))
+    : translateCompletions(sentWords(request));
 }
 
 /** As far as its first bytes can tell. */

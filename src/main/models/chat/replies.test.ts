@@ -144,6 +144,19 @@ for (const [protocol, wire] of protocols) {
     }
   });
 
+  test(`${protocol}: each call of a tool is another one, whatever the service names it`, async () => {
+    const look: Script = { steps: [{ call: "look_2", with: {}, id: "call_0" }] };
+    provider.play(look, look, { steps: [{ say: "好了" }] });
+    const { reply } = await hear(await ask(protocol));
+    const [first, , second] = reply.toolActivities!.map(({ toolCallId }) => toolCallId);
+    expect(reply.toolActivities).toMatchObject([first, first, second, second].map((toolCallId) => ({ toolCallId })));
+    expect(second).not.toBe(first);
+    if (protocol === "google") {
+      const answer = { functionResponse: { name: "look_2" } };
+      expect(provider.requests.at(-1)!.body).toMatchObject({ contents: [{}, {}, { parts: [answer] }, {}, {}] });
+    }
+  });
+
   test(`${protocol}: a stop keeps what has arrived`, async () => {
     provider.play({ steps: [{ say: "阳光" }, "silence"] });
     const request = await ask(protocol);

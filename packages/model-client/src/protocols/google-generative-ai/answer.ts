@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { asText } from "@riziro/shared";
 import type { EndReason, ReplyEvent } from "../../stream/reply";
 import type { ProtocolAdapter } from "../adapter";
@@ -17,29 +18,26 @@ interface Part {
 const completeReasons = new Set(["STOP", "FINISH_REASON_UNSPECIFIED"]);
 const FILTERED = /SAFETY|RECITATION|BLOCKLIST|PROHIBITED|SPII|LANGUAGE/;
 
-export const openReader: ProtocolAdapter["openReader"] = () => {
-  let calls = 0;
-  return (event) => {
-    const { candidates, promptFeedback } = event as Answer;
-    if (promptFeedback?.blockReason) return [{ type: "end", reason: "filter" }];
-    const candidate = candidates?.[0];
-    const events = (candidate?.content?.parts ?? []).flatMap((part): ReplyEvent[] => {
-      if (part?.functionCall) return startCall(part, calls++);
-      const delta = asText(part?.text);
-      return delta ? [{ type: part?.thought === true ? "reasoning" : "text", delta }] : [];
-    });
-    const reason = asText(candidate?.finishReason);
-    return reason ? [...events, { type: "end", reason: endReasonOf(reason) }] : events;
-  };
-};
+export function readEvent(event: unknown): ReplyEvent[] {
+  const { candidates, promptFeedback } = event as Answer;
+  if (promptFeedback?.blockReason) return [{ type: "end", reason: "filter" }];
+  const candidate = candidates?.[0];
+  const events = (candidate?.content?.parts ?? []).flatMap((part): ReplyEvent[] => {
+    if (part?.functionCall) return startCall(part);
+    const delta = asText(part?.text);
+    return delta ? [{ type: part?.thought === true ? "reasoning" : "text", delta }] : [];
+  });
+  const reason = asText(candidate?.finishReason);
+  return reason ? [...events, { type: "end", reason: endReasonOf(reason) }] : events;
+}
 
 export const readAnswer = (answer: unknown): string =>
   asText((answer as Answer).candidates?.[0]?.content?.parts?.find((part) => !part?.thought)?.text);
 
-/** The protocol knows a call only by its function's name; the number tells two of them apart here. */
-function startCall({ functionCall, thoughtSignature }: Part, number: number): ReplyEvent[] {
+/** The protocol knows a call only by its function's name; the id tells two of them apart here. */
+function startCall({ functionCall, thoughtSignature }: Part): ReplyEvent[] {
   const name = asText(functionCall?.name);
-  const id = `${name}_${number}`;
+  const id = randomUUID();
   const signature = asText(thoughtSignature);
   return [
     { type: "tool-start", id, name, ...(signature && { metadata: { thoughtSignature: signature } }) },

@@ -1,7 +1,7 @@
 import { requestHeaders, withGeminiKey } from "@riziro/shared/providers";
 import type { ProtocolAdapter } from "../adapter";
 import { requiredText, type ModelCatalog } from "../catalog";
-import { isAnswer, openReader, readAnswer } from "./answer";
+import { isAnswer, readAnswer, readEvent } from "./answer";
 import { formQuestion, formRequest, formTest } from "./request";
 
 const catalog: ModelCatalog = {
@@ -23,7 +23,7 @@ const catalog: ModelCatalog = {
 
 export const googleGenerativeAi: ProtocolAdapter = {
   formRequest,
-  openReader,
+  openReader: () => readEvent,
   formQuestion,
   readAnswer,
   withKey: (url, access) => ({

@@ -62,7 +62,7 @@ function contentsOf({ messages, steps }: ModelRequest): object[] {
         role: "user",
         parts: results.map((result) => ({
           functionResponse: {
-            name: result.toolCallId.replace(/_\d+$/, ""),
+            name: toolCalls.find(({ id }) => id === result.toolCallId)?.name,
             response: { content: result.content },
           },
         })),

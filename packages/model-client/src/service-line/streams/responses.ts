@@ -1,10 +1,14 @@
 /** OpenAI's newer protocol. Some tell a text only when it is whole, and some everything only in the end. */
 import { asText, isRecord } from "@riziro/shared";
-import type { JsonRecord, Translator } from ".";
+import type { Sent } from "../sent-text";
+import { createIds, type JsonRecord, type Translator } from ".";
 
 const recordsIn = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
-export function translateResponses(): Translator {
+export function translateResponses(sent: Sent): Translator {
+  const idFor = createIds(sent);
+  /** By the calls' places in the reply, or the ids that they came with. */
+  const callIds = new Map<unknown, string>();
   /** Parts of texts, by their places in the reply, whose words have come. */
   const spoken = new Set<string>();
   const items: JsonRecord[] = [];
@@ -18,7 +22,18 @@ export function translateResponses(): Translator {
     return [{ type: "response.output_text.delta", output_index: place ?? 0, content_index: part ?? 0, delta: text }];
   }
 
-  function finishItem(event: JsonRecord): JsonRecord[] {
+  function withCallId(event: JsonRecord): JsonRecord {
+    const { item, output_index: place } = event;
+    if (!isRecord(item) || item["type"] !== "function_call") return event;
+    const given = asText(item["call_id"]);
+    const key = place ?? given;
+    const id = callIds.get(key) ?? idFor(given);
+    callIds.set(key, id);
+    return id === given ? event : { ...event, item: { ...item, call_id: id } };
+  }
+
+  function finishItem(said: JsonRecord): JsonRecord[] {
+    const event = withCallId(said);
     const item = isRecord(event["item"]) ? event["item"] : {};
     items.push(item);
     const place = event["output_index"];
@@ -29,7 +44,7 @@ export function translateResponses(): Translator {
   function tell(item: JsonRecord, place: number): JsonRecord[] {
     const begin = item["type"] === "message" ? { ...item, content: [] } : item;
     return [
-      { type: "response.output_item.added", output_index: place, item: begin },
+      withCallId({ type: "response.output_item.added", output_index: place, item: begin }),
       ...finishItem({ type: "response.output_item.done", output_index: place, item }),
     ];
   }
@@ -53,7 +68,7 @@ export function translateResponses(): Translator {
         }
         case "response.output_item.added":
           begun++;
-          return [event];
+          return [withCallId(event)];
         case "response.output_text.delta":
         case "response.refusal.delta":
           spoken.add(`${String(place ?? 0)} ${String(part ?? 0)}`);
