@@ -305,6 +305,15 @@ test("the model is given the branch, its documents and pictures, and as many tur
   );
 });
 
+test("who asks in the welcome conversation is advised by a model that has the tutorial", async () => {
+  const { id: conversationId } = (await chat.page.call("chat:create-welcome-conversation"))!;
+  await hear(await ask("openai", { conversationId, userMessage: "我做行政" }));
+  const tutorial = await chat.page.call("chat:get-tutorial-content");
+  expect(provider.requests.at(-1)!.body).toMatchObject({
+    messages: [{ role: "assistant", content: expect.stringContaining(tutorial) }, { content: "我做行政" }],
+  });
+});
+
 test("a question is sent again or anew: every reply stays, in a branch of its own", async () => {
   const first = await ask("openai");
   const { branch } = await hear(first);

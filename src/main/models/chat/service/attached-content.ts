@@ -20,14 +20,16 @@ type Picture = ModelMessage["images"][number];
  */
 export async function formModelMessage(message: Written, ports: AttachmentPorts): Promise<ModelMessage> {
   const { content, reasoning, attachments = [] } = message;
-  if (message.role !== "user") return { role: "assistant", content, reasoning, images: [] };
-  const reading = attachments.map((attachment) =>
-    isImageAttachment(attachment.mediaType) ? readPicture(attachment, ports) : quoteDocument(attachment, ports),
-  );
+  const isQuestion = message.role === "user";
+  const reading = attachments.flatMap((attachment) => {
+    if (!isImageAttachment(attachment.mediaType)) return quoteDocument(attachment, ports);
+    return isQuestion ? readPicture(attachment, ports) : []; // no service takes pictures in a reply
+  });
   const parts = await Promise.all(reading);
   return {
-    role: "user",
+    role: isQuestion ? "user" : "assistant",
     content: content + parts.filter((part) => typeof part === "string").join(""),
+    reasoning,
     images: parts.filter((part) => typeof part !== "string"),
   };
 }
