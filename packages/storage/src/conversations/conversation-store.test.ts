@@ -152,7 +152,7 @@ test("what an earlier version cut off from a conversation can still be found, an
   expect(existsSync(logPath(id))).toBe(false);
 });
 
-test("a search finds Chinese and Latin text on every branch, and stops at 30", async () => {
+test("a search finds Chinese and Latin text on every branch", async () => {
   const { id, ids } = conversation("帮我写 Weekly Report 周报 für ÉCOLE", '他说 "好"\n就走了');
   store.forkBranchAt(id, ids[0]!, { role: "user", content: `${"长".repeat(500)}周报`, attachments: [] });
   store.updateConversationMeta(id, { archived: true });
@@ -169,9 +169,17 @@ test("a search finds Chinese and Latin text on every branch, and stops at 30", a
   const [hit] = await store.searchConversationMessages("REPORT");
   expect(hit).toMatchObject({ conversationId: id, archived: true, version: { source: "current" }, matchLength: 6 });
   expect(hit!.snippet.slice(hit!.matchStart, hit!.matchStart + 6)).toBe("Report");
+});
 
-  conversation(...Array.from({ length: 40 }, () => "相同的话"));
-  expect(await find("相同")).toHaveLength(30);
+test("a search begins with what was used last, and no conversation takes the places of the others", async () => {
+  const ids = Array.from({ length: 31 }, (_, day) => {
+    const { id } = conversation("相同的话");
+    store.updateConversationMeta(id, { updatedAt: day });
+    return id;
+  });
+  const { id: long } = conversation(...Array.from({ length: 40 }, () => "相同的话"));
+  const hits = await store.searchConversationMessages("相同");
+  expect(hits.map(({ conversationId }) => conversationId)).toEqual([long, long, long, ...ids.reverse().slice(0, 29)]);
 });
 
 test("a line of another writer is read too, and its long text comes from its blob", async () => {

@@ -23,7 +23,7 @@ import { spellOutBranches } from "./spell-out-branches";
  */
 export interface ConversationStore
   extends ConversationRecords, ConversationReading, ConversationGrowth, ConversationPruning, ConversationAdoption {
-  /** At most 30 hits, in the order of the list. */
+  /** The first hits in each of at most 30 conversations, the last changed first. */
   searchConversationMessages(query: string): Promise<ConversationSearchHit[]>;
   /** For another program that is to go on with them. */
   spellOutBranches(): Promise<void>;
@@ -45,15 +45,17 @@ export function createConversationStore(ports: ConversationStorePorts): Conversa
     hasLogs: () => files.ids().length > 0,
   });
   const trees = createConversationTrees(list, files);
+  const records = createConversationRecords(list, files, ports);
   const rebuilding = createSingleFlight<void>();
 
   return {
-    ...createConversationRecords(list, files, ports),
+    ...records,
     ...createConversationReading(list, files, trees, codec),
     ...createConversationGrowth(list, files, trees),
     ...createConversationPruning(list, files, trees, ports),
     ...createConversationAdoption(list, files),
-    searchConversationMessages: (query) => searchConversations(query, list, files, codec),
+    searchConversationMessages: async (query) =>
+      searchConversations(query, records.listConversations(true), files, codec),
     spellOutBranches: () => spellOutBranches(list, trees),
     async rebuildConversationList() {
       list.assertWritable();

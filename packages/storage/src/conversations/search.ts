@@ -10,14 +10,15 @@ import type { PayloadCodec } from "../blobs";
 import { linesThatMayHold } from "../blobs/line-filter";
 import { createPacedReader } from "../files/paced-lines";
 import type { ConversationFiles } from "./conversation-files";
-import type { ConversationList } from "./conversation-list";
 
-const MAX_HITS = 30;
+const MAX_CONVERSATIONS = 30;
+/** One long conversation about a thing would leave no place for the others. */
+const MAX_HITS_EACH = 3;
 
 /** Looks through all messages of all branches, and through what earlier versions cut off from them. */
 export async function searchConversations(
   query: string,
-  list: ConversationList,
+  conversations: readonly ConversationMeta[],
   files: ConversationFiles,
   codec: PayloadCodec<ConversationMessage>,
 ): Promise<ConversationSearchHit[]> {
@@ -65,15 +66,18 @@ export async function searchConversations(
     }
   }
 
-  for (const meta of list.all()) {
+  let found = 0;
+  for (const meta of conversations) {
+    const before = hits.length;
     try {
       for await (const hit of hitsIn(meta)) {
         if (hit) hits.push(hit);
-        if (hits.length === MAX_HITS) return hits;
+        if (hits.length - before === MAX_HITS_EACH) break;
       }
     } catch (error) {
       console.warn(`[对话管理] 无法搜索对话 (${meta.id}):`, error);
     }
+    if (hits.length > before && ++found === MAX_CONVERSATIONS) break;
   }
   return hits;
 }
