@@ -15,7 +15,7 @@ import { sendDraft } from "./sending/send-draft";
 import { stopReply } from "./sending/send-message";
 import { chatStateOf } from "./state/chat-state";
 import { ToolSelectorPopover } from "./tools/tool-selector";
-import { putBack, useDraft } from "../composer/draft";
+import { useDraft } from "../composer/draft";
 import { Composer, type ComposerHandle } from "../composer/composer";
 import { useShownTools } from "../composer/toolbar/shown-tools";
 
@@ -39,10 +39,6 @@ export function ChatComposer({ conversationId }: { conversationId: string }) {
   useShortcut("clear-context", clear);
   // With nothing left to stop the key would delete what is being written.
   useShortcut("stop-generation", () => isReplying && stop());
-
-  async function send(text: string): Promise<void> {
-    if (!(await sendDraft(store, conversationId, text))) putBack(store, draft, text);
-  }
 
   function attach(files: File[]): void {
     tray.add(files);
@@ -93,7 +89,7 @@ export function ChatComposer({ conversationId }: { conversationId: string }) {
       isReplying={isReplying}
       isStopping={isStopping}
       canQueue={isStopping}
-      onSend={(text) => void send(text)}
+      onSend={(text) => void sendDraft(store, conversationId, text)}
       onStop={stop}
       hasAttachments={hasAttachments}
       onPasteFiles={attach}

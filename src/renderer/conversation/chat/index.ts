@@ -2,6 +2,6 @@ export { ChatToolbar } from "./chat-toolbar";
 export { ChatView } from "./chat-view";
 export { GlobalChatListeners } from "./state/chat-listeners";
 export { modelOf } from "./model-state";
-export { sendFirstMessage } from "./sending/send-draft";
+export { sendDraft } from "./sending/send-draft";
 export { chatStateOf, chatStates } from "./state/chat-state";
 export { foundMessageAtom } from "./navigation/found-message";

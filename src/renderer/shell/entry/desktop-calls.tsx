@@ -3,7 +3,7 @@ import { useStore } from "jotai";
 import { useEffect } from "react";
 import { draftTrayOf } from "../../attachments";
 import { agentTrayOf } from "../../conversation/agent";
-import { sendFirstMessage } from "../../conversation/chat";
+import { sendDraft } from "../../conversation/chat";
 import { aloud } from "../../lib/aloud";
 import { fileOfBase64 } from "../../lib/base64";
 import { toast } from "../../lib/toast";
@@ -64,7 +64,7 @@ async function startQuickTask(store: Store, task: QuickTask): Promise<void> {
   // The given files lie in the draft until the message takes them along.
   if (given.length > 0) (mode === "agent" ? agentTrayOf : draftTrayOf)(sessionId).add(given);
   if (mode === "agent") sendWhenReady(store, { sessionId, message: text });
-  else await sendFirstMessage(store, sessionId, text);
+  else await sendDraft(store, sessionId, text);
 }
 
 /** The window in which it was written is empty by now. */

@@ -6,6 +6,7 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import type { Store } from "../../../state";
 import { agentDraftsAtom } from "../../../state/agents";
 import { draftAtomOf, putBack } from "../../composer/draft";
+import { returnOnce, whileHeldHere } from "../../composer/held-here";
 
 export const newMessage = (text: string, attachments: readonly ChatAttachment[] = []): AgentMessage => ({
   id: crypto.randomUUID(),
@@ -15,35 +16,11 @@ export const newMessage = (text: string, attachments: readonly ChatAttachment[] 
 
 export const agentTrayOf = (sessionId: string) => draftTrayOf(sessionId, sessionKeeper);
 
-const returned = new WeakSet<AgentMessage>();
-
-/** Once: a window that was about to close may have done so already. */
-export function returnToComposer(store: Store, sessionId: string, message: AgentMessage): void {
-  if (returned.has(message)) return;
-  returned.add(message);
-  putBack(store, draftAtomOf(agentDraftsAtom, sessionId), draftOfMessage(message.text));
-  agentTrayOf(sessionId).update((entries) => [...message.attachments.map(entryOf), ...entries]);
-}
-
-/**
- * Waits for a message's files. Until they are there only this page has the message: a window that closes puts it back into
- * the draft, which outlasts it, and the answer is undefined.
- */
-export async function whileHeldHere<Answer>(
-  store: Store,
-  sessionId: string,
-  message: AgentMessage,
-  files: Promise<Answer>,
-): Promise<Answer | undefined> {
-  const putBackInTime = () => returnToComposer(store, sessionId, message);
-  window.addEventListener("riziro:closing", putBackInTime);
-  try {
-    const answer = await files;
-    return returned.has(message) ? undefined : answer;
-  } finally {
-    window.removeEventListener("riziro:closing", putBackInTime);
-  }
-}
+export const returnToComposer = (store: Store, sessionId: string, message: AgentMessage): void =>
+  returnOnce(message, () => {
+    putBack(store, draftAtomOf(agentDraftsAtom, sessionId), draftOfMessage(message.text));
+    agentTrayOf(sessionId).update((entries) => [...message.attachments.map(entryOf), ...entries]);
+  });
 
 /** The text as the agent gets it. The message's files are put into the session's folder, and named in front of it. */
 export async function buildMessageText(
@@ -55,7 +32,7 @@ export async function buildMessageText(
   if (message.attachments.length === 0) return textWithFiles(text, []);
   const files = message.attachments.map(({ filename, localPath }) => ({ filename, localPath }));
   const placing = takeEarlierFiles().then(() => desktopAPI.placeFiles(sessionId, files));
-  const placed = await whileHeldHere(store, sessionId, message, placing);
+  const placed = await whileHeldHere(message, () => returnToComposer(store, sessionId, message), placing);
   if (!placed) throw new Error("窗口正要关闭，它回到了输入框里");
   return textWithFiles(text, placed);
 }

@@ -8,7 +8,8 @@ import type { Store } from "../../../state";
 import { agentStateOf, projectDoubtsAtom } from "../../../state/agents";
 import { requestFollowAtom } from "../../../timeline";
 import { isGoalCommand, runGoalCommand } from "../goal/goal-command";
-import { agentTrayOf, newMessage, returnToComposer, whileHeldHere } from "./agent-message";
+import { whileHeldHere } from "../../composer/held-here";
+import { agentTrayOf, newMessage, returnToComposer } from "./agent-message";
 import { isListening, refusalText, sendTurn } from "./send-turn";
 
 /** Sends the text with the draft's files, or queues both behind a running turn. What fails returns to the composer. */
@@ -18,7 +19,8 @@ export async function sendDraft(store: Store, sessionId: string, text: string): 
   const arrival = tray.arrival();
   if (arrival) {
     const words = newMessage(text);
-    if (!(await whileHeldHere(store, sessionId, words, arrival))) return returnToComposer(store, sessionId, words);
+    const giveBack = () => returnToComposer(store, sessionId, words);
+    if (!(await whileHeldHere(words, giveBack, arrival))) return giveBack();
   }
 
   const taken = tray.entries().filter(({ attachment }) => attachment);

@@ -3,6 +3,7 @@ import { toast } from "../../../lib/toast";
 import { whileWaiting } from "../../../lib/while-waiting";
 import { chatDraftsAtom, markCore, type Store } from "../../../state";
 import { draftAtomOf, putBack } from "../../composer/draft";
+import { returnOnce, whileHeldHere } from "../../composer/held-here";
 import { isSameModel } from "../../models/model-options";
 import { modelOf } from "../model-state";
 import { sendChatMessage } from "./send-message";
@@ -10,23 +11,27 @@ import { sendChatMessage } from "./send-message";
 /** Conversations whose question waits for its files. */
 const waiting = new Set<string>();
 
-/** Sends the text with the draft's files, which stay in the draft when the answer is false. */
-export async function sendDraft(store: Store, conversationId: string, text: string): Promise<boolean> {
-  if (waiting.has(conversationId)) return false;
+/** Sends the text with the draft's files. What cannot go returns to the composer. */
+export async function sendDraft(store: Store, conversationId: string, text: string): Promise<void> {
+  const words = { text };
+  const giveBack = () => returnOnce(words, () => putBack(store, draftAtomOf(chatDraftsAtom, conversationId), text));
+  if (waiting.has(conversationId)) return giveBack();
   const tray = draftTrayOf(conversationId);
   // Mostly nothing is waited for, and the question shows in the frame of the key press.
   const arrival = tray.arrival();
-  if (arrival && !(await waitForFiles(store, conversationId, arrival))) return false;
+  if (arrival && !(await waitForFiles(store, conversationId, whileHeldHere(words, giveBack, arrival)))) {
+    return giveBack();
+  }
 
   const taken = tray.entries().filter(({ attachment }) => attachment);
   tray.update((entries) => entries.filter((entry) => !taken.includes(entry)));
-  if (await sendChatMessage(store, conversationId, { text, attachments: attachmentsIn(taken) })) return true;
+  if (await sendChatMessage(store, conversationId, { text, attachments: attachmentsIn(taken) })) return;
   tray.update((entries) => [...taken, ...entries]);
-  return false;
+  giveBack();
 }
 
 /** Answers whether the question can still go as it was meant: with all its files, to the same model. */
-async function waitForFiles(store: Store, conversationId: string, arrival: Promise<boolean>): Promise<boolean> {
+async function waitForFiles(store: Store, conversationId: string, arrival: Promise<unknown>): Promise<boolean> {
   const model = modelOf(store, conversationId);
   const isSameCore = markCore(store);
   waiting.add(conversationId);
@@ -37,10 +42,4 @@ async function waitForFiles(store: Store, conversationId: string, arrival: Promi
   if (!model || isSameModel(modelOf(store, conversationId), model)) return true;
   toast.error("模型配置已变化，请重新发送");
   return false;
-}
-
-/** Sends what was written elsewhere, with the files that were put into the draft. When it cannot go, it waits in the composer. */
-export async function sendFirstMessage(store: Store, conversationId: string, text: string): Promise<void> {
-  if (await sendDraft(store, conversationId, text)) return;
-  putBack(store, draftAtomOf(chatDraftsAtom, conversationId), text);
 }
