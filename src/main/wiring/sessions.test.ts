@@ -34,6 +34,23 @@ test("a conversation can be given to somebody who has no Riziro", async () => {
   expect(await page.call("agent:export-markdown", id)).toBeNull();
 });
 
+test("an agent that goes on with a chat is not told what the person has cleared there", async () => {
+  const { page, conversations, sessions, newSession } = await startTestSessions();
+  const chat = conversations.createConversation();
+  const say = (content: string) => conversations.appendBranchTail(chat.id, { role: "user", content }).id;
+  const move = async () => {
+    const { id } = await newSession();
+    const told = await page.call("agent:migrate-chat-to-agent", chat.id, id);
+    await sessions.flush(5000);
+    return { told, text: JSON.stringify((await page.call("agent:get-sdk-messages", id, { turns: 9 })).messages) };
+  };
+  const secret = say("工资表");
+  say("周报");
+  expect(await move()).toEqual({ told: { isCleared: false }, text: expect.stringMatching(/工资表.*周报/) });
+  await page.call("chat:update-context-dividers", chat.id, [secret]);
+  expect(await move()).toEqual({ told: { isCleared: true }, text: expect.stringMatching(/^((?!工资表).)*周报/) });
+});
+
 test("nothing that a page gets holds what the runtimes keep", async () => {
   const { page, sessions, newSession, pushed } = await startTestSessions();
   const { id } = await newSession();

@@ -18,7 +18,7 @@ export function wireSessions(areas: With<"services" | "chat">) {
     attachments: services.attachments,
     presets: presets.get,
     preferredRuntime: () => settings.get().agentRuntime,
-    readConversation: chat.conversations.getConversationBranchFull,
+    readConversation: chat.readForModel,
     tellUnfinished: (text) =>
       void desktop.dialogs.showMessage({ kind: "warning", title: "会话迁移尚未完成", text }).catch(() => {}),
     listUnreadable: () => void recoverLists(),

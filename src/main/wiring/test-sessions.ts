@@ -48,6 +48,7 @@ export async function startTestSessions(root = temporaryRoot()) {
     layout,
     desktop,
     page,
+    conversations: chat.conversations,
     sessions,
     presets,
     memory,

@@ -89,7 +89,11 @@ export const agentSessionMessages = {
   >()
     .servedByCore("domain", "moveManagedSession", { answers: "session" })
     .as("moveAgentSessionToWorkspace"),
-  "agent:migrate-chat-to-agent": request<[conversationId: string, agentSessionId: string], void>()
+  /** `isCleared`: the person had cleared the beginning, which stays behind. A Core says nothing about that. */
+  "agent:migrate-chat-to-agent": request<
+    [conversationId: string, agentSessionId: string],
+    { isCleared: boolean } | undefined
+  >()
     .servedByCore("domain", "migrateChatToSession")
     .as("migrateChatToAgent"),
   "agent:fork-session": request<[input: AgentForkRequest], AgentSessionRecord>()

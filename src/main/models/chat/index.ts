@@ -4,11 +4,13 @@ import type { PageMessages } from "@riziro/desktop";
 import { createConversationStore, type ConversationStore } from "@riziro/storage/conversations";
 import type { ConfigLayout } from "@riziro/storage/root";
 import type { SecretBox } from "@riziro/storage/secrets";
+import type { ConversationMessage } from "@riziro/shared/conversations";
 import type { ConversationChange } from "@riziro/shared/messages";
 import type { Attachments } from "../attachments";
 import type { ReplyFollower } from "./reply-audience";
 import { registerChatHandlers, type RouteModel } from "./handlers";
 import { createChatService, type ChatServicePorts } from "./service";
+import { afterDivider } from "./service/history";
 import { createConversationTitles } from "./service/titles";
 import { createSystemPrompts } from "./system-prompts";
 import { registerSystemPromptHandlers } from "./system-prompts/handlers";
@@ -32,6 +34,8 @@ interface ChatPorts
 
 export interface Chat {
   readonly conversations: ConversationStore;
+  /** The branch that the person sees, with whole texts, for another model: what they have cleared is not in it. */
+  readForModel(conversationId: string): Promise<{ messages: readonly ConversationMessage[]; isCleared: boolean }>;
   searchAccount: ChatTools["searchAccount"];
   pictureAccount: ChatTools["pictureAccount"];
   canSearch: ChatTools["canSearch"];
@@ -76,6 +80,11 @@ export function createChat(ports: ChatPorts): Chat {
   const replyTold: ReplyFollower = (...news) => followers.forEach((follower) => follower(...news));
   return {
     conversations,
+    async readForModel(id) {
+      const branch = await conversations.getConversationBranchFull(id);
+      const messages = afterDivider(branch, conversations.getConversationMeta(id)?.contextDividers);
+      return { messages, isCleared: messages.length < branch.length };
+    },
     followReplies(follower) {
       followers.add(follower);
       return () => void followers.delete(follower);

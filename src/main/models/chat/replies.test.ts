@@ -385,6 +385,14 @@ test("a conversation is named after what it is about, until a person names it", 
   await expect(chat.page.call("chat:regenerate-title", id)).rejects.toThrow("没有可用渠道或模型");
   const renamed = await chat.page.call("chat:regenerate-title", id, "google", modelId);
   expect(renamed).toMatchObject({ title: "为什么天是蓝的？ 请简单", titleLockedAt: expect.any(Number) });
+
+  const cleared = chat.conversations.getConversationBranch(id).at(-1)!;
+  await chat.page.call("chat:update-context-dividers", id, [cleared.id]);
+  await hear(
+    await ask("openai", { conversationId: id, userMessage: "海水为什么是咸的？", contextDividers: [cleared.id] }),
+  );
+  await chat.page.call("chat:regenerate-title", id, "google", modelId);
+  expect(JSON.stringify(provider.requests.at(-1)!.body)).toMatch(/^((?!天是蓝的).)*海水/);
 });
 
 test("a key that a provider repeats in a refusal is in no log", async () => {

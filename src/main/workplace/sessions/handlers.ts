@@ -90,15 +90,17 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
     forPage(await moves.moveToWorkspace(input?.sessionId, input?.targetWorkspaceId)),
   );
   messages.handle("agent:migrate-chat-to-agent", async (_, conversationId, id) => {
-    const conversation = await ports.readConversation(conversationId);
-    const copied = agentMessagesOf(
-      await Promise.all(conversation.map((message) => withItsFiles(known(id).id, message))),
-    );
-    if (copied.length === 0) return console.info(`[Agent 会话] Chat 对话无消息，跳过迁移 (${conversationId})`);
+    const { messages, isCleared } = await ports.readConversation(conversationId);
+    const copied = agentMessagesOf(await Promise.all(messages.map((message) => withItsFiles(known(id).id, message))));
+    if (copied.length === 0) {
+      console.info(`[Agent 会话] Chat 对话无消息，跳过迁移 (${conversationId})`);
+      return { isCleared };
+    }
     log.append(known(id).id, copied);
     await store.flush(id);
     update(id, { draft: undefined });
     console.info(`[Agent 会话] 已迁移 ${copied.length} 条消息到 Agent 会话 (${conversationId} → ${id})`);
+    return { isCleared };
   });
 
   /** The message's files lie with the conversation, where no agent looks, so the session gets copies. */

@@ -1,9 +1,9 @@
 import type { Dialogs, PageMessages } from "@riziro/desktop";
 import type { ConfigLayout } from "@riziro/storage/root";
-import type { ConversationMessage } from "@riziro/shared/conversations";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import type { Presets } from "../../agents/agent-setup";
 import type { Attachments } from "../../models/attachments";
+import type { Chat } from "../../models/chat";
 import type { SessionLocks } from "../session-locks";
 
 export interface SessionsPorts {
@@ -15,8 +15,7 @@ export interface SessionsPorts {
   attachments: Pick<Attachments, "backUp" | "read">;
   /** The one that the person has chosen for new sessions. */
   preferredRuntime(): AgentRuntime;
-  /** The branch that the person sees, with whole texts. */
-  readConversation(id: string): Promise<ConversationMessage[]>;
+  readConversation: Chat["readForModel"];
   /** Some work of the last run could not be finished. */
   tellUnfinished(text: string): void;
   /** A page asked for the sessions or the workspaces, and their list cannot be read. */

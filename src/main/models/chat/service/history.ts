@@ -30,11 +30,12 @@ function refusedIn(branch: readonly ConversationMessage[], { otherVersions = [],
   return refusals.refused;
 }
 
+/** What the person has not cleared. Nothing else of a branch goes to any model, whatever it is asked for. */
 export function afterDivider(
   branch: readonly ConversationMessage[],
-  { contextDividers }: ContextLimits,
+  contextDividers: readonly string[] = [],
 ): readonly ConversationMessage[] {
-  return branch.slice(branch.findLastIndex(({ id }) => contextDividers?.includes(id)) + 1);
+  return branch.slice(branch.findLastIndex(({ id }) => contextDividers.includes(id)) + 1);
 }
 
 /** The part of a branch that the model is given. */
@@ -42,9 +43,9 @@ export function selectContextMessages(
   branch: readonly ConversationMessage[],
   limits: ContextLimits,
 ): ConversationMessage[] {
-  const { contextLength } = limits;
+  const { contextLength, contextDividers } = limits;
   const refused = refusedIn(branch, limits);
-  const messages = afterDivider(branch, limits).filter(
+  const messages = afterDivider(branch, contextDividers).filter(
     (message) => !refused.has(message) && (message.role !== "assistant" || message.content.trim() !== ""),
   );
   if (typeof contextLength !== "number" || contextLength < 0) return messages;

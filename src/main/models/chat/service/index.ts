@@ -152,7 +152,7 @@ export function createChatService(ports: ChatServicePorts): ChatService {
         0,
         branch.findIndex(({ id }) => id === question.id),
       ),
-      request,
+      request.contextDividers,
     );
     const lastOf = (role: string) => before.findLast((message) => message.role === role)?.attachments ?? [];
     const made = reply.attachments.length > 0 ? [...reply.attachments] : lastOf("assistant");

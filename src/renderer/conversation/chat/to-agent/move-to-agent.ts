@@ -18,7 +18,7 @@ export async function moveToAgent(store: Store, conversationId: string, firstDra
   try {
     const created = await askForAgentSession(store);
     const sessionId = created.id;
-    await desktopAPI.migrateChatToAgent(conversationId, sessionId).catch(async (error: unknown) => {
+    const moved = await desktopAPI.migrateChatToAgent(conversationId, sessionId).catch(async (error: unknown) => {
       await desktopAPI
         .deleteAgentSession(sessionId)
         .catch((cause: unknown) => console.warn("[MigrateToAgentButton] 回滚空会话失败:", cause));
@@ -29,7 +29,9 @@ export async function moveToAgent(store: Store, conversationId: string, firstDra
     store.set(draftAtomOf(agentDraftsAtom, sessionId), firstDraft);
     const { title } = store.get(agentStateOf(sessionId).record) ?? created;
     await openSession(store, { type: "agent", sessionId, title });
-    toast.success("已切换到 Agent 模式", { description: "对话历史已迁移到新的 Agent 会话" });
+    toast.success("已切换到 Agent 模式", {
+      description: moved?.isCleared ? "清除上下文之前的消息没有带过去" : "对话历史已迁移到新的 Agent 会话",
+    });
     return true;
   } catch (error) {
     console.error("[MigrateToAgentButton] 迁移失败:", error);

@@ -14,6 +14,7 @@ import {
   sanitizeGeneratedTitle,
   SHORT_MESSAGE_THRESHOLD,
 } from "@riziro/shared/titles";
+import { afterDivider } from "../history";
 
 export interface ConversationTitles {
   /** After each reply. Null when the title stays. */
@@ -32,7 +33,9 @@ export function createConversationTitles({ conversations, channels, http }: Titl
   /** Naming is no use of a conversation: it keeps its place in the list. */
   function sourcesOf(id: string): string[] {
     try {
-      const questions = conversations.getConversationBranch(id).filter(({ role }) => role === "user");
+      const branch = conversations.getConversationBranch(id);
+      const told = afterDivider(branch, conversations.getConversationMeta(id)?.contextDividers);
+      const questions = told.filter(({ role }) => role === "user");
       return collectTitleSources(questions.map(({ content }) => content));
     } catch (error) {
       console.warn("[聊天服务] 读取对话消息用于命名失败:", error);
