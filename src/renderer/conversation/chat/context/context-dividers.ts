@@ -1,3 +1,4 @@
+import type { ConversationMessage } from "@riziro/shared/messages";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { toast } from "../../../lib/toast";
@@ -25,6 +26,21 @@ export async function clearContext(store: Store, conversationId: string): Promis
 export async function removeDivider(store: Store, conversationId: string, messageId: string): Promise<void> {
   toast.dismiss(`context:${conversationId}`);
   await changeDividers(store, conversationId, (dividers) => dividers.filter((id) => id !== messageId));
+}
+
+/**
+ * What was cleared stays so when a question above the line is asked anew. All that hangs under it goes out of sight then, and
+ * the line with it, so there is one before the question.
+ */
+export function clearBefore(store: Store, conversationId: string, { id, parentId }: ConversationMessage): void {
+  const dividers = conversationIn(store, conversationId)?.contextDividers ?? [];
+  if (!parentId || dividers.length === 0 || dividers.includes(parentId)) return;
+  const messages = store.get(chatStateOf(conversationId).branch)?.messages ?? [];
+  const place = messages.findIndex((message) => message.id === id);
+  // Below a question that is not loaded a line may stand that is not loaded either. One too many can be removed.
+  if (place >= 0 && !messages.slice(place).some((message) => dividers.includes(message.id))) return;
+  toast.dismiss(`context:${conversationId}`);
+  void changeDividers(store, conversationId, () => [...dividers, parentId]);
 }
 
 /** Answers whether it has been. */

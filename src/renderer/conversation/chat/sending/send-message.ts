@@ -7,6 +7,7 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import type { Store } from "../../../state";
 import { recordSentUserMessage, requestFollowAtom } from "../../../timeline";
+import { clearBefore } from "../context/context-dividers";
 import { contextLengthsAtom } from "../context/context-length";
 import type { ModelBinding } from "../../models/model-options";
 import { modelOf, modelOptionsAtom, thinkingEnabledAtom } from "../model-state";
@@ -36,7 +37,9 @@ export async function sendChatMessage(
 /** Another reply to a stored question. What followed it until now stays as a branch. */
 export async function askAgain(store: Store, conversationId: string, question: ConversationMessage): Promise<boolean> {
   const model = await readyModel(store, conversationId);
-  return model !== undefined && ask(store, conversationId, model, question);
+  if (!model) return false;
+  clearBefore(store, conversationId, question);
+  return ask(store, conversationId, model, question);
 }
 
 /** The changed question becomes a branch beside the old one. Answers whether it is stored. */
@@ -48,6 +51,7 @@ export async function resendEditedMessage(
 ): Promise<boolean> {
   const model = await readyModel(store, conversationId);
   if (!model) return false;
+  clearBefore(store, conversationId, original);
   if (isKeptByCore(store)) {
     // One request stores the edit and has it answered: nobody's newer messages go out of sight by the way.
     const tail = store.get(chatStateOf(conversationId).branch)?.messages.at(-1);
