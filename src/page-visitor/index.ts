@@ -4,10 +4,12 @@ import { findFirst } from "./elements";
 import { fieldKind, focus, holdsEdits, holdsText, write } from "./fields";
 import { endFind, find, showMatch } from "./find";
 import { fingerprint } from "./fingerprint";
+import { asksWhoLeaves } from "./leaving";
 import { elementNumbered, observe } from "./observe";
 import { extract, holds, scroll } from "./reading";
 
 const page: PageVisitor = {
+  asksWhoLeaves,
   domAction,
   endFind,
   extract,

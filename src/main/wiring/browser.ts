@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { rootPlaces } from "@riziro/storage/root";
+import { nameSome } from "@riziro/shared";
 import { parseCoreSessionId } from "@riziro/shared/core-target";
 import { createBrowser } from "../viewing/browser";
 import { stagedFilesDir } from "../outside/core/files/staged-files";
@@ -46,6 +47,10 @@ export function wireBrowser(areas: Areas): void {
   areas.carried.documents.push({ place: rootPlaces.browserStartPagePath, merge: browser.mergeStartPage });
   appWindows.onChanged(browser.windowsChanged);
   areas.workUnderWay.push(() => (browser.isDownloading() ? ["浏览器里的下载"] : []));
+  areas.workUnderWay.push(async () => {
+    const sites = await browser.sitesWithUnsavedPages();
+    return sites.length > 0 ? [`网页里的编辑（${nameSome(sites)}）`] : [];
+  });
   approvals.addNotice(browser.riskNotice);
   runs.addCompanion(browser.companion);
   areas.core.lendTools(browser.toolsFor);

@@ -11,6 +11,8 @@ export interface PageVisitor {
   holds(condition: PageCondition): boolean;
   /** Somebody has written something there that is not sent yet. */
   holdsEdits(): boolean;
+  /** The page would ask whoever leaves it now whether they mean that. It is asked as if somebody left. */
+  asksWhoLeaves(): boolean;
   domAction(input: DomActionInput): DomActionResult;
   /** Where the pointer meets the first element that matches. */
   placeOf(selector: string): Place | undefined;

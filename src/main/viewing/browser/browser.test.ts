@@ -4,6 +4,7 @@ import { createBrowserActions } from "./actions";
 import { letPagesRest } from "./resting-pages";
 import { createSessionBrowser } from "./sessions/session-browser";
 import { downloadingTab } from "./tab-downloads";
+import { sitesWithUnsavedPages } from "./unsaved-pages";
 
 function setUp() {
   const visits = new Set<string>();
@@ -122,6 +123,19 @@ test("a page with unsaved input asks before it closes", async () => {
   answers["Page.close"] = () => webPages.all()[0]!.leave();
   expect(await tab.asksBeforeClosing()).toBe(false);
   expect(session.tabs.size).toBe(0);
+});
+
+test("whoever ends the program hears where the person would lose something, and waits for no page that hangs", async () => {
+  const { webPages, answers, session, actions, target } = setUp();
+  await actions.newTab(target, "http://shop/");
+  await session.agentTab().refresh();
+  answers["Runtime.evaluate"] = () => ({ result: { type: "boolean", value: true } });
+  const sites = () => sitesWithUnsavedPages([...session.tabs.values()]);
+  expect(await sites()).toEqual([]);
+  webPages.all()[0]!.usedAt = performance.now();
+  expect(await sites()).toEqual(["shop"]);
+  answers["Runtime.evaluate"] = () => new Promise(() => {});
+  expect(await sites()).toEqual([]);
 });
 
 test("a tab that a link has opened for a file alone goes when nobody takes the file", async () => {

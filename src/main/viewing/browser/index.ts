@@ -48,7 +48,10 @@ interface BrowserPorts
   isOnlinePreview(address: string): boolean;
 }
 
-interface Browser extends Pick<ManagedBrowser, "toolsFor" | "companion" | "windowsChanged" | "isDownloading"> {
+interface Browser extends Pick<
+  ManagedBrowser,
+  "toolsFor" | "companion" | "windowsChanged" | "isDownloading" | "sitesWithUnsavedPages"
+> {
   /** Who else acts here, and with whose name. */
   riskNotice: ToolNotice;
   registerHandlers(messages: PageMessages): void;
@@ -144,6 +147,7 @@ export function createBrowser(ports: BrowserPorts): Browser {
     mergeStartPage: startPage.merge,
     windowsChanged: browser.windowsChanged,
     isDownloading: browser.isDownloading,
+    sitesWithUnsavedPages: browser.sitesWithUnsavedPages,
     registerHandlers(messages) {
       startPage.registerHandlers(messages);
       downloads.registerHandlers(messages);

@@ -15,6 +15,7 @@ import { createOwners, type OwnersPorts } from "./sessions/owners";
 import { createSessionBrowser, type SessionBrowser } from "./sessions/session-browser";
 import { downloadingTab } from "./tab-downloads";
 import { createBrowserTools } from "./tools";
+import { sitesWithUnsavedPages } from "./unsaved-pages";
 import { createWindowNews } from "./window-news";
 
 export interface ManagedBrowserPorts
@@ -35,6 +36,8 @@ export interface ManagedBrowser {
   /** Other windows may show a session now. */
   windowsChanged(): void;
   isDownloading(): boolean;
+  /** Where something that the person has done in a page would be lost with it. */
+  sitesWithUnsavedPages(): Promise<string[]>;
   close(sessionId: string): void;
   end(): void;
 }
@@ -44,7 +47,8 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
   const owners = createOwners(ports);
   const news = createWindowNews(sessions, owners);
   const previews = createBrowserPreviews(ports);
-  const stopResting = letPagesRest(() => [...sessions.values()].flatMap(({ tabs }) => [...tabs.values()]));
+  const allTabs = () => [...sessions.values()].flatMap(({ tabs }) => [...tabs.values()]);
+  const stopResting = letPagesRest(allTabs);
 
   function sessionOf(sessionId: string): SessionBrowser {
     const known = sessions.get(sessionId);
@@ -123,8 +127,8 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
       },
     },
     windowsChanged: news.windowsChanged,
-    isDownloading: () =>
-      [...sessions.values()].some(({ tabs }) => [...tabs.values()].some((tab) => tab.downloads.size)),
+    isDownloading: () => allTabs().some((tab) => tab.downloads.size),
+    sitesWithUnsavedPages: () => sitesWithUnsavedPages(allTabs()),
     close,
     end() {
       stopResting();

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { startAgentBrowser, type AgentBrowser } from "../../../../../tools/testing/agent-browser";
 import { startLoopbackServer } from "../../../../../tools/testing/loopback-server";
 import { endFind, findInPage } from "../page/find";
+import { asksWhoLeaves } from "../unsaved-pages";
 
 const pages: Record<string, string> = {
   "/reading": `<title>茶铺</title><h1>欢迎</h1><p>今天是<b>好</b>日子，<a href="/tea">新茶</a>到了。</p>
@@ -41,6 +42,8 @@ const pages: Record<string, string> = {
   "/login": `<button onclick="window.close()">允许</button>`,
   "/editor": `<div style="position:relative"><div style="overflow:hidden;width:3px;height:0"><textarea
     aria-label="代码" oninput="drawn.textContent += this.value; this.value = ''"></textarea></div><pre id="drawn"></pre></div>`,
+  "/form": `<textarea aria-label="留言"></textarea><script>
+    onbeforeunload = (event) => { if (document.querySelector("textarea").value) event.preventDefault() }</script>`,
   "/menu": `<style>ul { display: none } li:hover ul { display: block }</style>
     <li>产品<ul><li><a href="#1">茶具</a></li></ul></li>`,
   "/effects": `<button id="press">按下</button><button id="notice">保存</button><button id="nothing">复制</button>
@@ -184,6 +187,17 @@ test("an editor that draws its text by itself gets it once", async () => {
   const { fill, read } = await open("/editor");
   expect(await fill("代码", "茶 = 1")).toMatchObject({ status: "verified" });
   expect(await read("drawn.textContent")).toBe("茶 = 1");
+});
+
+test("a page says that something in it is not saved, and stays as it is", async () => {
+  const { fill } = await open("/form");
+  const page = await browser.shownPage();
+  expect(await asksWhoLeaves(page)).toBe(false);
+  await fill("留言", "写到一半");
+  expect(await asksWhoLeaves(page)).toBe(true);
+  expect(page.dialogs.pending).toBeNull();
+  await fill("留言", "");
+  expect(await asksWhoLeaves(page)).toBe(false);
 });
 
 test("a menu opens when the pointer rests on it", async () => {
