@@ -56,7 +56,7 @@ export function createPlanningStore({ databasePath }: { databasePath(): string }
         database();
         copyPlanningDatabase(databasePath(), path);
       },
-      /** Takes in what is not here yet of another computer's. */
+      /** Takes in what another computer has more, or has changed later. */
       mergePlanningFrom(path: string, renamed: ReadonlyMap<string, string>): number {
         const count = mergePlanningDatabase(database(), path, renamed);
         settleWholeDays(database());

@@ -2,10 +2,23 @@
 import type { DatabaseSync, SQLInputValue } from "node:sqlite";
 import { openDatabase } from "../databases";
 import type { PlanningDatabase, Values } from "./database";
+import type { TargetType } from "./records";
 import { dropDangling, tableNames } from "./schema";
 
 /** Of two with one name there can only be one, so the foreign one becomes the one that is here. */
 const known = new Set(["planning_groups", "calendar_groups", "tags"]);
+
+/** What people write. Changed elsewhere later than here, it is as it was left there. */
+const items: Readonly<Record<string, { target: TargetType; tags: string }>> = {
+  todos: { target: "todo", tags: "todo_tags" },
+  calendar_events: { target: "calendar_event", tags: "calendar_event_tags" },
+};
+/** What belongs to one of them, and comes only with it: else what was taken off here would be back. */
+const ownerColumns: Readonly<Record<string, string>> = {
+  todo_tags: "todo_id",
+  calendar_event_tags: "calendar_event_id",
+  planning_reminders: "target_id",
+};
 
 /** Without the texts that were deleted from it. */
 export function copyPlanningDatabase(path: string, target: string): void {
@@ -18,7 +31,10 @@ export function copyPlanningDatabase(path: string, target: string): void {
   }
 }
 
-/** Adds the rows that are not here yet, all or none, and tells how many. `renamed` maps ids of workspaces. */
+/**
+ * Takes in what is not here yet or was changed later there, all or none, and tells how many rows that were. `renamed` maps
+ * ids of workspaces.
+ */
 export function mergePlanningDatabase(
   database: PlanningDatabase,
   path: string,
@@ -31,7 +47,8 @@ export function mergePlanningDatabase(
     return database.transaction(() => {
       database.run("PRAGMA defer_foreign_keys = ON");
       const ids = new Map(renamed);
-      const count = tableNames.reduce((sum, table) => sum + mergeTable(database, source, table, ids), 0);
+      const taken = new Set<unknown>();
+      const count = tableNames.reduce((sum, table) => sum + mergeTable(database, source, table, { ids, taken }), 0);
       dropDangling(database.all);
       return count;
     });
@@ -40,10 +57,17 @@ export function mergePlanningDatabase(
   }
 }
 
-function mergeTable(database: PlanningDatabase, source: DatabaseSync, table: string, ids: Map<string, string>): number {
+function mergeTable(
+  database: PlanningDatabase,
+  source: DatabaseSync,
+  table: string,
+  { ids, taken }: { ids: Map<string, string>; taken: Set<unknown> },
+): number {
   const isTable = source.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?").get(table);
   if (!isTable) return 0;
   const columns = database.all<{ name: string }>(`PRAGMA table_info(${table})`).map(({ name }) => name);
+  const item = items[table];
+  const owner = ownerColumns[table];
   let count = 0;
   for (const row of source.prepare(`SELECT * FROM ${table}`).iterate() as Iterable<Record<string, SQLInputValue>>) {
     const { id, name } = row;
@@ -54,6 +78,7 @@ function mergeTable(database: PlanningDatabase, source: DatabaseSync, table: str
       ids.set(String(id), own.id);
       continue;
     }
+    if (owner && !taken.has(row[owner])) continue;
     const given = columns.filter((column) => row[column] !== undefined);
     const values: Values = Object.fromEntries(
       given.map((column) => {
@@ -62,7 +87,36 @@ function mergeTable(database: PlanningDatabase, source: DatabaseSync, table: str
       }),
     );
     const places = given.map((column) => `:${column}`).join();
-    count += database.run(`INSERT OR IGNORE INTO ${table} (${given.join()}) VALUES (${places})`, values);
+    const changes = given.map((column) => `${column} = excluded.${column}`).join();
+    const changed = database.run(
+      `INSERT OR IGNORE INTO ${table} (${given.join()}) VALUES (${places})
+       ${item ? `ON CONFLICT (id) DO UPDATE SET ${changes} WHERE excluded.updated_at > ${table}.updated_at` : ""}`,
+      values,
+    );
+    count += changed;
+    if (!item || changed === 0) continue;
+    taken.add(id);
+    clearFor(database, source, item, String(id));
   }
   return count;
+}
+
+/** Makes room for the other computer's tags and reminders. A reminder whose time stays keeps what became of it last. */
+function clearFor(
+  database: PlanningDatabase,
+  source: DatabaseSync,
+  { target, tags }: { target: TargetType; tags: string },
+  id: string,
+): void {
+  database.run(`DELETE FROM ${tags} WHERE ${ownerColumns[tags]} = :id`, { id });
+  const own = "target_type = :target AND target_id = :id";
+  const packed = source
+    .prepare(`SELECT id, trigger_at AS at, updated_at AS updatedAt FROM planning_reminders WHERE ${own}`)
+    .all({ target, id });
+  database.run(
+    `DELETE FROM planning_reminders WHERE ${own} AND NOT EXISTS (
+       SELECT 1 FROM json_each(:packed) other WHERE other.value ->> 'id' = planning_reminders.id
+         AND other.value ->> 'at' = trigger_at AND other.value ->> 'updatedAt' <= updated_at)`,
+    { target, id, packed: JSON.stringify(packed) },
+  );
 }

@@ -215,6 +215,47 @@ test("a clock that was ahead for a while takes no reminder away", () => {
   expect(store.nextPlanningReminderAt()).toBeUndefined();
 });
 
+test("what comes from elsewhere once more is as it was changed last, with the reminders and tags of that time only", () => {
+  const paths = ["office", "home"].map((name) => join(mkdtempSync(join(tmpdir(), "riziro-planning-")), name));
+  const [office, home] = paths.map((path) => createPlanningStore({ databasePath: () => path }));
+  let packages = 0;
+  function bring(from = office!, to = home!): void {
+    const copy = `${paths[0]}-${packages++}`;
+    from.copyPlanningTo(copy);
+    to.mergePlanningFrom(copy, new Map());
+  }
+  const shown = () =>
+    home!.listCalendarEvents().map(({ startAt, tags, ...event }) => [startAt, tags, triggersOf(event)]);
+  const startAt = now + 60 * minute;
+  const { id: tag } = office!.createPlanningTag({ name: "急" });
+  const reminders = [{ triggerAt: startAt - 15 * minute }];
+  const event = office!.createCalendarEvent({ title: "评审", startAt, reminders, tagIds: [tag] });
+  const todo = office!.createTodo({ title: "写周报", dueAt: startAt });
+  bring();
+  const first = `${paths[0]}-0`;
+
+  vi.setSystemTime(now + minute);
+  office!.updateCalendarEvent({ id: event.id, startAt: startAt + 120 * minute, tagIds: [] });
+  office!.updateTodo({ id: todo.id, status: "completed" });
+  bring();
+  const moved = [[startAt + 120 * minute, [], [165]]];
+  expect(shown()).toEqual(moved);
+  expect(home!.getTodo(todo.id)).toMatchObject({ status: "completed", reminders: [{ status: "completed" }] });
+  expect(home!.mergePlanningFrom(first, new Map())).toBe(0);
+  expect(shown()).toEqual(moved);
+
+  vi.setSystemTime(startAt + 105 * minute);
+  office!.updateCalendarEvent({ id: event.id, notes: "带上电脑" });
+  home!.acknowledgePlanningReminder(home!.claimDuePlanningReminders()[0]!.id);
+  bring();
+  expect(home!.getCalendarEvent(event.id)).toMatchObject({
+    notes: "带上电脑",
+    reminders: [{ status: "acknowledged" }],
+  });
+  office!.closePlanningDatabase();
+  home!.closePlanningDatabase();
+});
+
 test("nobody writes over what another window has changed", () => {
   const { id, updatedAt } = store.createTodo({ title: "a" });
   const changed = store.updateTodo({ id, title: "b", expectedUpdatedAt: updatedAt })!;
