@@ -363,6 +363,12 @@ test("what only looks the same stays apart, and what is no good keeps nothing el
   expect(Object.keys((await next.page.call("agent:get-mcp-config", "default")).servers)).toContain("资料库");
   const { skills } = await next.page.call("agent:get-capabilities", "default");
   expect(skills.filter(({ slug }) => slug === "weekly")).toMatchObject([{ enabled: false, description: "旧电脑的" }]);
+  // It is still off when the corrected one comes: the person is asked all the same.
+  putSkill(old, "改好的");
+  rmSync(folder(old, "mcp.json"));
+  const corrected = await opened(next, (await exported(old, "corrected.riziro-backup")).path);
+  const own = { skillNames: ["weekly"], conflictsWith: [next.workspace.id] };
+  expect(corrected.workspaces!.find(({ workspaceSlug }) => workspaceSlug === "default")).toMatchObject(own);
 
   // What was lost here comes back.
   const log = async () => (await next.page.call("agent:get-sdk-messages", old.sessionId, { tail: 200 })).messages;

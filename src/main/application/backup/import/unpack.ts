@@ -170,6 +170,13 @@ async function namesIn(folder: string): Promise<string[]> {
   return readdir(folder).catch(() => []);
 }
 
+/** Skills that are on and that are off. An imported one is off until the person has looked at it. */
+const PACKED_SKILLS = ["skills/active", "skills/inactive"] as const;
+
+async function namesInBoth(folder: string, on: string, off: string): Promise<string[]> {
+  return [...new Set([...(await namesIn(join(folder, on))), ...(await namesIn(join(folder, off)))])];
+}
+
 const logsIn = async (folder: string) => (await namesIn(folder)).filter((name) => name.endsWith(".jsonl")).length;
 
 async function describe(
@@ -198,7 +205,7 @@ async function describe(
     ...(workspaces
       ? { workspaces }
       : {
-          skillNames: await namesIn(join(folder, "skills/active")),
+          skillNames: await namesInBoth(folder, ...PACKED_SKILLS),
           hasMcp: existsSync(join(folder, "config/mcp.json")),
         }),
   };
@@ -214,11 +221,11 @@ async function describeWorkspaces(
   const described = workspaces.map(async ({ workspaceSlug, workspaceName }, index) => {
     const unpacked = join(folder, "workspaces", workspaceSlug);
     const local = counterparts[index];
-    const skillNames = await namesIn(join(unpacked, "skills/active"));
+    const skillNames = await namesInBoth(unpacked, ...PACKED_SKILLS);
     const mcpServerNames = serverNamesIn(await readJson(join(unpacked, "config/mcp.json")));
     const conflicts = all.map(async (one) => {
       const { configDir } = sessions.storageOf(one);
-      const ownSkills = await namesIn(join(configDir, "skills"));
+      const ownSkills = await namesInBoth(configDir, "skills", "skills-inactive");
       const ownServers = serverNamesIn(await readJson(join(configDir, "mcp.json")));
       const isTaken = skillNames.some((name) => ownSkills.includes(name));
       return isTaken || mcpServerNames.some((name) => ownServers.includes(name)) ? [one.id] : [];
