@@ -127,7 +127,7 @@ export function BackupSection() {
           {hasProjects && (
             <SettingRow
               label="包含项目文件夹里的文件"
-              description="项目的会话总会备份。不带文件时，它们在另一台电脑上放进普通工作区。"
+              description="项目的会话总会备份。不带文件时，另一台电脑上会先建一个空的项目文件夹，取回文件后选择“重新定位”。"
             >
               <Switch checked={hasProjectFiles} disabled={isRunning} onChange={setHasProjectFiles} />
             </SettingRow>
