@@ -472,6 +472,52 @@ test("a conversation that is deleted during a backup is missing there, and nothi
   expect(ids).not.toContain(host.sessionId);
 });
 
+test("sessions that share their work find its files where they are now, whoever comes first", async () => {
+  const next = await start();
+  const there = "/Users/me/.riziro/agent-workspaces/default";
+  const folderOf = (id: string) => `${there}/sessions/${id}`;
+  const places = [`${folderOf("parent")}/报告.md`, `${folderOf("child")}/图.png`, `${there}/workspace-files/表.xlsx`];
+  const session = { createdAt: 1, updatedAt: 1, workspaceId: "w" };
+  const entries = {
+    "sessions/agent/child.jsonl": JSON.stringify({ type: "user", places }),
+    "sessions/agent/apart.jsonl": {},
+    "sessions/agent/parent.jsonl": {},
+    "sessions/agent-sessions-index.json": {
+      sessions: [
+        { ...session, id: "child", title: "子任务", parentSessionId: "parent" },
+        { ...session, id: "apart", title: "另一件", attachedDirectories: [folderOf("parent")] },
+        { ...session, id: "parent", title: "报告" },
+      ],
+    },
+    "sessions/work-folders.json": {
+      child: folderOf("parent"),
+      apart: folderOf("apart"),
+      parent: folderOf("parent"),
+    },
+    "manifest.json": {
+      mode: "personal",
+      version: "3.0",
+      components: [...COMPONENTS],
+      exportedAt: 1,
+      sourceHomeDir: "/Users/me",
+      workspaces: [{ workspaceId: "w", workspaceName: "默认工作区", workspaceSlug: "default" }],
+    },
+  };
+  const path = await packageOf(entries, join(next.layout.configDir, "..", "shared-work.riziro-backup"));
+  const { tempDir, manifest, pathCheckResults } = await opened(next, path);
+  expect(pathCheckResults).toEqual([]);
+  await next.page.call("migration:confirmImport", { tempDir, manifest, pathMappings: {} });
+  const here = join(next.layout.agentWorkspacesDir, "default");
+  const log = readFileSync(join(next.layout.agentSessionsDir, "child.jsonl"), "utf8");
+  expect(JSON.parse(log)).toMatchObject({
+    places: ["sessions/parent/报告.md", "sessions/child/图.png", "workspace-files/表.xlsx"].map((way) =>
+      join(here, way),
+    ),
+  });
+  const apart = (await next.page.call("agent:list-sessions")).find(({ id }) => id === "apart");
+  expect(apart).toMatchObject({ attachedDirectories: [join(here, "sessions/parent")] });
+});
+
 test("a package of one workspace alone, as earlier versions made it, joins the one that is chosen for it", async () => {
   const next = await start();
   const workspace = { workspaceId: "w", workspaceName: "客户", workspaceSlug: "guest" };

@@ -289,7 +289,8 @@ test("what is said while the same session comes from another computer stays", as
     const messages = [prompt("问", `${id}-1`), ...(title === "四" ? [] : [answer("答", `${id}-2`)])];
     const log = fileAt(join(root, `${id}.jsonl`), messages.map((message) => `${JSON.stringify(message)}\n`).join(""));
     const record = { id, title, updatedAt: Date.now() + 1_000 };
-    return { record, log, isOwn: true, workspaceId: workspaceId!, attachedDirectories: [], attachedFiles: [] };
+    const attached = { attachedDirectories: [], attachedFiles: [], attachedSessions: [] };
+    return { record, log, isOwn: true, workspaceId: workspaceId!, ...attached };
   });
   const [first, second] = created.map(({ id }) => id) as [string, string];
   const place = vi.fn(async () => {

@@ -111,9 +111,9 @@ export async function adoptSessions(
       if (await catchUp(one)) completed.push(one.session.id);
       else partedTitles.push(one.session.title);
     }
-    for (const { record, workspaceId, attachedDirectories, attachedFiles } of wanted) {
+    const arriving = wanted.map(({ record, workspaceId, attachedFiles }): StoredAgentSession => {
       const preset = presetOf(record, presets(), workspaces.known(workspaceId).slug);
-      const session: StoredAgentSession = {
+      return {
         id: record.id,
         title: "",
         createdAt: Date.now(),
@@ -123,14 +123,25 @@ export async function adoptSessions(
         ...originOf(record, (id) => comeAlong.has(id) || known.has(id.toLowerCase())),
         ...ownHistoryOf(record),
         ...changeableFields(record, preset?.permissionMode),
-        ...(attachedDirectories.length > 0 && { attachedDirectories }),
         ...(attachedFiles.length > 0 && { attachedFiles }),
         agentRuntimeLocked: true,
         workspaceId,
         storageLayout: "managed",
       };
-      const memory = await place(session, folders.of(session), "nothing");
-      newcomers.push({ ...session, ...sinceNow(session), ...memory });
+    });
+    // A session works in its parent's folder, and may have that of another one attached, whoever comes first.
+    const foldersOf = (session: StoredAgentSession) => folders.of(session, arriving);
+    for (const [index, session] of arriving.entries()) {
+      const { attachedDirectories: chosen, attachedSessions } = wanted[index]!;
+      const others = arriving.filter(({ id }) => attachedSessions.includes(id));
+      const attachedDirectories = [...chosen, ...others.map((one) => foldersOf(one).cwd)];
+      const memory = await place(session, foldersOf(session), "nothing");
+      newcomers.push({
+        ...session,
+        ...(attachedDirectories.length > 0 && { attachedDirectories }),
+        ...sinceNow(session),
+        ...memory,
+      });
     }
   }
 

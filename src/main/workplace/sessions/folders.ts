@@ -40,19 +40,25 @@ export function createFolders(
     return workspace;
   }
 
-  /** A child works on its parent's files, and what it makes is there for both. */
-  function parentIn({ workspaceId, parentSessionId }: SessionPlace): string | undefined {
-    const parent = parentSessionId ? findSession(parentSessionId) : undefined;
+  /** A child works on its parent's files, and what it makes is there for both. `arriving`: not in the list yet. */
+  function parentIn(
+    { workspaceId, parentSessionId }: SessionPlace,
+    arriving: readonly SessionPlace[] = [],
+  ): string | undefined {
+    const parent = parentSessionId
+      ? (findSession(parentSessionId) ?? arriving.find(({ id }) => id === parentSessionId))
+      : undefined;
     return parent && parent.workspaceId === workspaceId ? assertSafePathSegment(parent.id, "sessionId") : undefined;
   }
 
-  function of(session: SessionPlace, givenStorageDir?: string): SessionFolders {
+  function of(session: SessionPlace, givenStorageDir?: string, arriving?: readonly SessionPlace[]): SessionFolders {
     const name = assertSafePathSegment(session.id, "sessionId");
     const workspace = workspaceOf(session);
     const workspaceStorage = storageOf(workspace);
     const { mode, rootPath, configDir, runtimeDir } = workspaceStorage;
     const storageDir = givenStorageDir ?? join(configDir, "sessions", name);
-    const workDir = parentIn(session) ? join(configDir, "sessions", parentIn(session)!) : storageDir;
+    const parent = parentIn(session, arriving);
+    const workDir = parent ? join(configDir, "sessions", parent) : storageDir;
     const cwd = mode === "project" ? rootPath : workDir;
     const contextDir = join(storageDir, ".context");
     return {
@@ -128,7 +134,7 @@ export function createFolders(
 
   return {
     realPathInReach,
-    of: (session: SessionPlace) => of(session),
+    of: (session: SessionPlace, arriving?: readonly SessionPlace[]) => of(session, undefined, arriving),
     prepare,
     prepareSharedFiles,
     storageOf,

@@ -216,6 +216,8 @@ export interface ForeignSession {
   workspaceId: string;
   attachedDirectories: string[];
   attachedFiles: string[];
+  /** Those that come along, and whose folders it has attached. */
+  attachedSessions: string[];
 }
 
 export interface AdoptedSessions {

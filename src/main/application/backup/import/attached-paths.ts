@@ -24,8 +24,17 @@ function placeHere(path: string, homeDir: string, sourceHomeDir: string): { sugg
   return { exists: existsSync(path) };
 }
 
+/** Where each session worked on the other computer, by its id. */
+export const WORK_FOLDERS = "sessions/work-folders.json";
+
+/** The session that comes along with this folder of its own, and so decides where that lies here. */
+export function ownerOfFolder({ sessions }: BackupPorts, workFolders: unknown, path: string): string | undefined {
+  const id = path.split(/[\\/]/).at(-1)!;
+  return isRecord(workFolders) && workFolders[id] === path && !sessions.getSession(id) ? id : undefined;
+}
+
 export async function checkAttachedPaths(
-  { homeDir }: BackupPorts,
+  ports: BackupPorts,
   folder: string,
   { sourceHomeDir }: BackupManifest,
   prefixes: readonly string[],
@@ -33,11 +42,14 @@ export async function checkAttachedPaths(
   const configs = await Promise.all(prefixes.map((one) => readJson(join(folder, one, "config/workspace-config.json"))));
   const index = await readJson(join(folder, "sessions/agent-sessions-index.json"));
   const records: unknown[] = isRecord(index) && Array.isArray(index["sessions"]) ? index["sessions"] : [];
-  const paths = [...configs, ...records].flatMap((one) => [
-    ...attachedPathsIn(one, "attachedDirectories"),
-    ...attachedPathsIn(one, "attachedFiles"),
-  ]);
-  return [...new Set(paths)].map((path) => ({ path, ...placeHere(path, homeDir, sourceHomeDir) }));
+  const workFolders = await readJson(join(folder, WORK_FOLDERS));
+  const ofSessions = records.flatMap((one) => attachedPathsIn(one, "attachedDirectories"));
+  const paths = [
+    ...configs.flatMap((one) => attachedPathsIn(one, "attachedDirectories")),
+    ...ofSessions.filter((path) => !ownerOfFolder(ports, workFolders, path)),
+    ...[...configs, ...records].flatMap((one) => attachedPathsIn(one, "attachedFiles")),
+  ];
+  return [...new Set(paths)].map((path) => ({ path, ...placeHere(path, ports.homeDir, sourceHomeDir) }));
 }
 
 /** Where an attached path is now; nowhere when it is dropped, or not on this computer. Others attach nothing unasked. */

@@ -10,7 +10,7 @@ import { isSafePathSegment } from "@riziro/shared/paths";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { SessionFolders, StoredAgentSession } from "../../../workplace/sessions";
 import type { BackupPorts } from "../ports";
-import { attachedPathsIn } from "./attached-paths";
+import { attachedPathsIn, ownerOfFolder, WORK_FOLDERS } from "./attached-paths";
 import { mergeFiles, type MergeOptions } from "./merge-files";
 import { isWorkspaceThere, recordsIn, type PlannedWorkspace } from "./plan";
 import { readJson } from "./read-json";
@@ -35,7 +35,7 @@ export async function restoreSessions(
     return 0;
   }
   const byId = new Map(records.map((record) => [record["id"], record]));
-  const formerFolders = await readJson(join(folder, "sessions/work-folders.json"));
+  const formerFolders = await readJson(join(folder, WORK_FOLDERS));
   const targetOf = (workspaceId: unknown) => (plan.find(({ sourceId }) => sourceId === workspaceId) ?? plan[0]!).target;
 
   /** Sessions of which only files have come. */
@@ -43,10 +43,11 @@ export async function restoreSessions(
   async function place(session: StoredAgentSession, folders: SessionFolders, known: "nothing" | "part" | "all") {
     merge.assertGoingOn();
     const isKnown = known !== "nothing";
-    const former = isRecord(formerFolders) ? formerFolders[session.id] : undefined;
+    const worked = isRecord(formerFolders) ? formerFolders[session.id] : undefined;
+    const [former, now] = movedFolder(typeof worked === "string" ? worked : "", folders.cwd);
     // Too short a path would be found in the middle of others.
-    const isMoved = typeof former === "string" && former.length > 8 && former !== folders.cwd;
-    const adapt = <Value>(value: Value): Value => (isMoved ? withPathsMoved(value, former, folders.cwd) : value);
+    const isMoved = former.length > 8 && former !== now;
+    const adapt = <Value>(value: Value): Value => (isMoved ? withPathsMoved(value, former, now) : value);
     const texts = sessions.blobsFolderOf(session);
     let files = 0;
     for (const { name, path } of sessions.packedDataOf(session)) {
@@ -78,8 +79,8 @@ export async function restoreSessions(
     }
   }
 
-  async function attached(record: object, list: "attachedDirectories" | "attachedFiles"): Promise<string[]> {
-    const paths = attachedPathsIn(record, list).flatMap(mapPath);
+  async function attached(given: readonly string[], list: "attachedDirectories" | "attachedFiles"): Promise<string[]> {
+    const paths = given.flatMap(mapPath);
     const real = await Promise.all(paths.map((path) => ports.attachablePath(path, list).catch(() => undefined)));
     return real.filter((path) => path !== undefined);
   }
@@ -90,8 +91,13 @@ export async function restoreSessions(
     const log = join(folder, "sessions/agent", `${String(id)}.jsonl`);
     const workspace = targetOf(workspaceId);
     if (!isSafePathSegment(id) || !existsSync(log) || !isWorkspaceThere(workspace)) continue;
-    const attachedDirectories = await attached(record, "attachedDirectories");
-    const attachedFiles = await attached(record, "attachedFiles");
+    const directories = attachedPathsIn(record, "attachedDirectories");
+    const ownerOf = (path: string) => ownerOfFolder(ports, formerFolders, path);
+    const attachedDirectories = await attached(
+      directories.filter((path) => !ownerOf(path)),
+      "attachedDirectories",
+    );
+    const attachedFiles = await attached(attachedPathsIn(record, "attachedFiles"), "attachedFiles");
     foreign.push({
       record,
       log,
@@ -99,6 +105,7 @@ export async function restoreSessions(
       workspaceId: workspace.id,
       attachedDirectories,
       attachedFiles,
+      attachedSessions: directories.flatMap((path) => ownerOf(path) ?? []),
     });
   }
   const { ids, partedTitles, heldTitles } = await sessions.adoptSessions(foreign, place);
@@ -110,6 +117,16 @@ export async function restoreSessions(
     if (target.rootPath) (await sessions.reconcileProject(target.id)).forEach(merge.warn);
   }
   return ids.length + renewed;
+}
+
+/**
+ * What has moved, and where to. In a workspace of ours a session speaks of its own files, of its parent's and of shared
+ * ones: the whole workspace has moved then.
+ */
+function movedFolder(former: string, now: string): [former: string, now: string] {
+  const ends = [former, now].map((path) => /[\\/]sessions[\\/][^\\/]+$/.exec(path)?.[0] ?? "");
+  const isOurs = ends[0] !== "" && ends[0]!.replaceAll("\\", "/") === ends[1]!.replaceAll("\\", "/");
+  return isOurs ? [former.slice(0, -ends[0]!.length), now.slice(0, -ends[1]!.length)] : [former, now];
 }
 
 function warnOfParted(titles: readonly string[], { warn }: Restoring["merge"]): void {
