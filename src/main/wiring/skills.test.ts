@@ -225,6 +225,26 @@ test.runIf(knowsLinks)(
   },
 );
 
+test("a global Skill from another computer is off, also in later workspaces, until the person wants it somewhere", async () => {
+  const { page, slug, skills, root } = await startWithSkill();
+  const packed = join(root, "packed");
+  fileAt(join(packed, "user/theirs/.global-skill.json"), { slug: "theirs", version: "1.0.0" });
+  commonSkillAt(join(packed, "user/theirs"), "theirs");
+  expect(await skills.mergeGlobal(packed)).toEqual(["theirs"]);
+  const later = await page.call("agent:create-workspace", "后来的");
+  const isOnIn = async (workspace: string) => {
+    const [shown] = await page.call("global-skill:list", workspace);
+    const used = (await skills.skillSetOf(workspace)).skills.some((one) => one.slug === "theirs");
+    return [shown!.enabledInWorkspace, used];
+  };
+  expect(await isOnIn(later.slug)).toEqual([false, false]);
+  await page.call("global-skill:set-enabled", slug, "theirs", true);
+  expect(await isOnIn(slug)).toEqual([true, true]);
+  expect(await isOnIn(later.slug)).toEqual([false, false]);
+  const last = await page.call("agent:create-workspace", "最后的");
+  expect(await isOnIn(last.slug)).toEqual([true, true]);
+});
+
 test("rubbish in the index of global Skills hides none of them", async () => {
   const { page, layout } = await startWithSkill();
   const { skillId } = await page.call("global-skill:create-user", "notes", "笔记", "", "# 做法");

@@ -38,6 +38,8 @@ export interface StoredGlobalSkill {
   updatedAt: string;
   /** Of a copy of another global Skill. */
   source?: SkillOrigin;
+  /** It has come from another computer, and nobody has switched it on yet: it is off wherever nothing else was said. */
+  awaitsPerson?: true;
 }
 
 /** A global Skill as the merge receives it. */
@@ -69,7 +71,7 @@ interface SkillSetDiagnostic {
   message: string;
 }
 
-/** What a workspace has decided about the global Skills. One that is not named is on. */
+/** What is in force for the global Skills in a workspace. One that is not named is on. */
 export interface WorkspaceSkillOverrides {
   schemaVersion: 1;
   /** By the global Skill's id. */

@@ -10,6 +10,7 @@ import { assertSafePathSegment, isSafePathSegment, toSlugKey } from "@riziro/sha
 import type { GlobalSkillType, LocatedGlobalSkill, SkillOrigin, StoredGlobalSkill } from "@riziro/shared/skills";
 import {
   atomicWriteFile,
+  atomicWriteFileSync,
   createJsonDocument,
   errorCode,
   fileStamp,
@@ -115,10 +116,16 @@ export function createGlobalSkills(directory: string) {
   async function put(record: StoredGlobalSkill, fill: (folder: string) => Promise<void>): Promise<GlobalSkill> {
     const write = async (folder: string) => {
       await fill(folder);
-      await atomicWriteFile(join(folder, GLOBAL_RECORD_FILE), `${JSON.stringify(record, null, 2)}\n`);
+      await atomicWriteFile(join(folder, GLOBAL_RECORD_FILE), textOf(record));
     };
     await replaceFolder(pathOf(record.skillId, record.type), write, { commit: () => addToIndex(record) });
     return located(record);
+  }
+
+  /** The person has switched it on, so it no longer waits for them. */
+  function settleWaiting(skillId: string): void {
+    const { path, awaitsPerson: _, ...record } = find(skillId);
+    atomicWriteFileSync(join(path, GLOBAL_RECORD_FILE), textOf(record));
   }
 
   /** Brings those that ship with the program up to date, also down to an older version. */
@@ -165,6 +172,7 @@ export function createGlobalSkills(directory: string) {
     find,
     assertSlugFree,
     put,
+    settleWaiting,
     pathOf,
     addToIndex,
     removeFromIndex,
@@ -173,6 +181,8 @@ export function createGlobalSkills(directory: string) {
     settle,
   };
 }
+
+const textOf = (record: StoredGlobalSkill) => `${JSON.stringify(record, null, 2)}\n`;
 
 /** Of a folder that is to become a global Skill. Callers give it the slug that it is to have. */
 export function buildGlobalSkillRecord(

@@ -28,6 +28,8 @@ interface WorkspaceSkillsOptions {
   listWorkspaces(): readonly AgentWorkspace[];
   /** Throws for a workspace that nobody knows, and when a link lies in the way. */
   placesOf(workspaceSlug: string): WorkspaceSkillPlaces;
+  /** The global Skills that wait until the person wants them. */
+  waitingSkills?(): readonly string[];
 }
 
 /** One Skill folder as it is found on the disk. */
@@ -44,7 +46,7 @@ export interface FoundSkillFolder {
 export type WorkspaceSkills = ReturnType<typeof createWorkspaceSkills>;
 
 /** All reading is done at once, so that no move or replacement of a folder is seen halfway. */
-export function createWorkspaceSkills({ listWorkspaces, placesOf }: WorkspaceSkillsOptions) {
+export function createWorkspaceSkills({ listWorkspaces, placesOf, waitingSkills }: WorkspaceSkillsOptions) {
   const documents = new Map<string, JsonDocument<WorkspaceSkillOverrides>>();
 
   function documentOf(workspaceSlug: string): JsonDocument<WorkspaceSkillOverrides> {
@@ -84,10 +86,12 @@ export function createWorkspaceSkills({ listWorkspaces, placesOf }: WorkspaceSki
       .filter(({ isActive }) => isActive || includeInactive)
       .map((folder) => workspaceCopyOf(folder));
 
-  /** A global Skill whose copy is gone is in force again. */
+  /** A global Skill whose copy is gone is in force again, unless it waits for the person. */
   function readWorkspaceSkillOverrides(workspaceSlug: string): WorkspaceSkillOverrides {
     const document = documentOf(workspaceSlug);
-    const { value } = document.read();
+    const stored = document.read().value;
+    const waiting = new Map((waitingSkills?.() ?? []).map((skillId) => [skillId, { enabled: false }]));
+    const value = waiting.size > 0 ? withDefaults(stored, waiting) : stored;
     let folders: FoundSkillFolder[] | undefined;
     let isRepaired = false;
     const repaired = Object.entries(value.globalSkills).map(([skillId, override]) => {
@@ -103,7 +107,7 @@ export function createWorkspaceSkills({ listWorkspaces, placesOf }: WorkspaceSki
       isRepaired = true;
       const now: GlobalSkillOverride = copy
         ? { ...override, replacementWorkspaceSkillId: identifySkill(copy.path).workspaceSkillId }
-        : { enabled: true, updatedAt: new Date().toISOString() };
+        : { enabled: !waiting.has(skillId), updatedAt: new Date().toISOString() };
       return [skillId, now] as const;
     });
     if (!isRepaired) return value;
@@ -187,6 +191,14 @@ function leadsToFolder(link: string, linksWithin: string | undefined): boolean {
     return false; // it leads nowhere
   }
 }
+
+const withDefaults = (
+  { globalSkills }: WorkspaceSkillOverrides,
+  defaults: ReadonlyMap<string, GlobalSkillOverride>,
+): WorkspaceSkillOverrides => ({
+  schemaVersion: 1,
+  globalSkills: { ...Object.fromEntries(defaults), ...globalSkills },
+});
 
 const noOverrides = (): WorkspaceSkillOverrides => ({ schemaVersion: 1, globalSkills: {} });
 

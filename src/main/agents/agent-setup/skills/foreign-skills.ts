@@ -98,7 +98,7 @@ async function mergeSwitchedOff(
   }
 }
 
-/** Each Skill that is taken in is off in every workspace there is. */
+/** Each Skill that is taken in is off in every workspace there is, and in later ones until the person has wanted it. */
 export async function mergeGlobalSkills(store: SkillStore, unpacked: string): Promise<string[]> {
   const { globals, workspaces } = store;
   const taken: string[] = [];
@@ -111,7 +111,7 @@ export async function mergeGlobalSkills(store: SkillStore, unpacked: string): Pr
     } catch {
       continue; // The person has one of that name.
     }
-    const record = { ...buildGlobalSkillRecord(path, skillId, "user-global"), slug };
+    const record = { ...buildGlobalSkillRecord(path, skillId, "user-global"), slug, awaitsPerson: true as const };
     const updatedAt = new Date().toISOString();
     for (const workspace of slugs) store.setOverride(workspace, skillId, { enabled: false, updatedAt });
     await globals.put(record, (folder) => copySkillDirectory(path, folder, { exclude: NOT_COPIED }));

@@ -164,6 +164,7 @@ export function createGlobalChanges(store: SkillStore) {
       ...(description && { description }),
       name: slug,
       slug,
+      ...(source.awaitsPerson && { awaitsPerson: true }),
     };
     return shown(
       await globals.put(record, async (folder) => {

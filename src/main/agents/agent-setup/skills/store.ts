@@ -78,7 +78,11 @@ export function createSkillStore(ports: SkillsPorts) {
   }
 
   const globals = createGlobalSkills(layout.globalSkillsDir);
-  const workspaces = createWorkspaceSkills({ listWorkspaces: sessions.listWorkspaces, placesOf });
+  const workspaces = createWorkspaceSkills({
+    listWorkspaces: sessions.listWorkspaces,
+    placesOf,
+    waitingSkills: () => globals.list().flatMap(({ skillId, awaitsPerson }) => (awaitsPerson ? skillId : [])),
+  });
   const changes = createKeyedQueue();
 
   return {

@@ -18,7 +18,7 @@ export const replacedBy = (slug: string, id: string, before?: GlobalSkillOverrid
 
 /** In force again it takes the place of its copy, which may hold the person's work and only rests from then on. */
 export function setGlobalEnabled(store: SkillStore, workspaceSlug: string, skillId: string, enabled: boolean): void {
-  store.globals.find(skillId);
+  const { awaitsPerson } = store.globals.find(skillId);
   const before = store.workspaces.readWorkspaceSkillOverrides(workspaceSlug).globalSkills[skillId];
   if (enabled && isReplaced(before)) {
     const copy = store.foldersOf(workspaceSlug).find((each) => isReplacementOf(skillId, before, each.copy));
@@ -29,6 +29,12 @@ export function setGlobalEnabled(store: SkillStore, workspaceSlug: string, skill
     enabled,
     updatedAt: new Date().toISOString(),
   });
+  if (enabled && awaitsPerson) {
+    // Where it was off until now it stays so.
+    const { listSkillWorkspaceSlugs, readWorkspaceSkillOverrides, writeWorkspaceSkillOverrides } = store.workspaces;
+    for (const slug of listSkillWorkspaceSlugs()) writeWorkspaceSkillOverrides(slug, readWorkspaceSkillOverrides(slug));
+    store.globals.settleWaiting(skillId);
+  }
 }
 
 /** Switches the workspace's own Skill with this name, or else the global one. */
