@@ -4,6 +4,7 @@ import { randomUUID } from "node:crypto";
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, readlinkSync, renameSync } from "node:fs";
 import { rmSync, statSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import type { ChatToolMeta } from "@riziro/shared/messages";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { startDingTalkService } from "../../../tools/dingtalk-service";
 import { addressesFile } from "../../../tools/testing/addresses-file";
@@ -146,6 +147,42 @@ test("a bot arrives turned off, and goes on with its chats when it is turned on"
   expect(await next.page.call("bots:list-bindings", "dingtalk")).toMatchObject([{ sessionId: binding!.sessionId }]);
   await imported(next, path, "correct horse");
   expect((await next.page.call("bots:list", "dingtalk")).bots).toHaveLength(1);
+});
+
+test("keys that the first package left out come with a later one, and what has them now rests", async () => {
+  const old = await start();
+  const entry = {
+    type: "http",
+    enabled: true,
+    url: "https://example.test/mcp",
+    headers: { "X-Key": "sk-mcp" },
+  } as const;
+  await old.page.call("agent:save-global-mcp", { name: "notes", entry, workspaceIds: [] }, "create");
+  const bot = { name: "小助手", account: "ding-app", allowedUserIds: [], enabled: false, secret: "ding-secret" };
+  await old.page.call("bots:save", "dingtalk", bot);
+  const [urlTemplate, headers] = ["https://example.test/?api_key=sk-address&q={{q}}", { "X-Key": "sk-tool" }];
+  const tool = { id: "weather", name: "天气", description: "查天气", params: [], category: "custom" as const };
+  await old.page.call("chat-tool:create-custom", { ...tool, httpConfig: { method: "GET", urlTemplate, headers } });
+  await old.page.call("settings:update", { voiceDictation: { appId: "a", accessToken: "voice-token" } });
+
+  const next = await start();
+  const keysHere = async () => {
+    const stored = JSON.parse(readFileSync(next.layout.chatToolsPath, "utf8")) as { customTools: ChatToolMeta[] };
+    const { httpConfig } = stored.customTools[0]!;
+    return {
+      server: readFileSync(next.layout.globalMcpServersPath, "utf8").includes("sk-mcp"),
+      bot: (await next.page.call("bots:list", "dingtalk")).bots[0]!.hasCredentials,
+      tool: [httpConfig!.urlTemplate === urlTemplate, httpConfig!.headers!["X-Key"] !== ""],
+      voice: (await next.page.call("settings:get")).voiceDictation!.hasAccessToken,
+    };
+  };
+  await imported(next, (await exported(old, "open.riziro-backup")).path);
+  expect(await keysHere()).toEqual({ server: false, bot: false, tool: [false, false], voice: false });
+  const sealed = await exported(old, "sealed.riziro-backup", { passphrase: "correct horse" });
+  await imported(next, sealed.path, "correct horse");
+  expect(await keysHere()).toEqual({ server: true, bot: true, tool: [true, true], voice: true });
+  expect(readFileSync(next.layout.globalMcpServersPath, "utf8")).not.toContain('"enabled": true');
+  expect((await imported(next, sealed.path, "correct horse")).restored).toBeUndefined();
 });
 
 test.each(["pi", "claude"] as const)(

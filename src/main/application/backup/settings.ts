@@ -104,9 +104,17 @@ function changesFrom(packed: unknown, own: AppSettings) {
   return Object.entries(whatTravels).flatMap(([name, group]) => {
     const [given, here] = [packed[name], Reflect.get(own, name) as unknown];
     if (group === STAYS || given === undefined || given === null || isDeepStrictEqual(here, given)) return [];
+    const completed = name === "voiceDictation" ? withMissingToken(here, given) : undefined;
+    if (completed) return [{ name, given: completed, group: undefined }];
     if (group === ONLY_WHERE_NONE && here !== undefined) return [];
     return [{ name, given, group: typeof group === "string" ? group : undefined }];
   });
+}
+
+/** The token of the same account, where the settings have come without it before. */
+function withMissingToken(here: unknown, given: unknown): object | undefined {
+  if (!isRecord(here) || !isRecord(given) || here["appId"] !== given["appId"]) return undefined;
+  return !here["hasAccessToken"] && given["accessToken"] ? { ...here, accessToken: given["accessToken"] } : undefined;
 }
 
 /** What will be other than it is here now, for the person to read before they agree. */

@@ -1,6 +1,7 @@
 /** What may stand in the description of a server, in the words that a person reads when it does not. */
 import { isAbsolute } from "node:path";
 import { isRecord } from "@riziro/shared";
+import type { McpServerEntry } from "@riziro/shared/messages";
 
 const OF_ALL = ["type", "enabled", "externalStatePaths"];
 const OF_PROGRAMS = [...OF_ALL, "command", "args", "env", "timeout"];
@@ -16,6 +17,8 @@ export function assertServerEntry(entry: unknown, extraFields: readonly string[]
   const fault = faultOf(entry, extraFields);
   if (fault) throw new Error(fault);
 }
+
+export const isServerEntry = (entry: unknown): entry is McpServerEntry => faultOf(entry, []) === undefined;
 
 function faultOf(entry: unknown, extraFields: readonly string[]): string | undefined {
   if (!isRecord(entry) || typeof entry.enabled !== "boolean") return "MCP 配置必须包含布尔启用状态";

@@ -31,6 +31,18 @@ export function newServers(
   });
 }
 
+/** Fills in what is blank in a server that has come without its keys before. Another server gets none of them. */
+export function completedServer(own: McpServerEntry, given: McpServerEntry): McpServerEntry {
+  if (!isDeepStrictEqual(withoutAnyKey(own), withoutAnyKey(given))) return own;
+  const completed = withKeysOf(given, own);
+  return isDeepStrictEqual(completed, withKeysOf(own, own)) ? own : completed;
+}
+
+const withoutAnyKey = ({ enabled: _, ...entry }: McpServerEntry): object => {
+  const texts = entry.type === "stdio" ? entry.env : entry.headers;
+  return { ...turnServerKeys(entry, () => ""), env: Object.keys(texts ?? {}).sort(), headers: undefined };
+};
+
 /** What the package left out is as it is here. A program waits for the person, but an address gets no key of another one. */
 function withKeysOf(own: McpServerEntry, given: McpServerEntry): McpServerEntry {
   const keys: [place: string, key: string][] = [];

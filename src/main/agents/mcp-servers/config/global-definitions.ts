@@ -3,7 +3,8 @@ import { assertPlainFile, createJsonDocument, DocumentRefusal } from "@riziro/st
 import { isRecord } from "@riziro/shared";
 import { isMcpServerName, isReservedMcpName } from "@riziro/shared/mcp-servers";
 import type { GlobalMcpDefinition } from "@riziro/shared/messages";
-import { assertServerEntry } from "./entry-rules";
+import { assertServerEntry, isServerEntry } from "./entry-rules";
+import { completedServer } from "./foreign-servers";
 
 const FIELDS = ["name", "entry", "workspaceIds"];
 
@@ -65,11 +66,15 @@ export function openGlobalDefinitions(path: string) {
           : [...definitions, definition],
       );
     },
-    /** Takes in what is not here yet of another computer's file, switched off: each starts a program or gets data. */
+    /**
+     * Takes in what is not here yet of another computer's file, also keys alone, switched off: each starts a program or
+     * gets data.
+     */
     merge(packed: unknown, { warn }: { warn(text: string): void }): boolean {
       const definitions = read();
       const known = new Set(definitions.map(({ name }) => name));
-      const newcomers = (Array.isArray(packed) ? packed : []).flatMap((given: unknown) => {
+      const foreign: unknown[] = Array.isArray(packed) ? packed : [];
+      const newcomers = foreign.flatMap((given) => {
         if (!isRecord(given) || !isRecord(given.entry) || known.has(given.name as string)) return [];
         const definition: unknown = { ...given, entry: { ...given.entry, enabled: false } };
         try {
@@ -81,8 +86,16 @@ export function openGlobalDefinitions(path: string) {
         known.add(definition.name);
         return [definition];
       });
-      if (newcomers.length > 0) write([...definitions, ...newcomers]);
-      return newcomers.length > 0;
+      const completed = definitions.map((own) => {
+        const same = foreign.find((given) => isRecord(given) && given.name === own.name);
+        const entry = isRecord(same) && isServerEntry(same.entry) ? completedServer(own.entry, same.entry) : own.entry;
+        if (entry === own.entry) return own;
+        if (own.entry.enabled) warn(`MCP 服务器「${own.name}」补上了密钥，已关闭，由你确认后再启用。`);
+        return { ...own, entry: { ...entry, enabled: false } };
+      });
+      const isNew = newcomers.length > 0 || completed.some((one, index) => one !== definitions[index]);
+      if (isNew) write([...completed, ...newcomers]);
+      return isNew;
     },
     remove(name: string): void {
       const definitions = read();

@@ -1,7 +1,9 @@
+import { isDeepStrictEqual } from "node:util";
 import { asText, isRecord } from "@riziro/shared";
 import { createJsonDocument, DocumentRefusal } from "@riziro/storage/files";
 import { isEncryptedToken, type SecretBox } from "@riziro/storage/secrets";
 import type { ChatToolMeta } from "@riziro/shared/messages";
+import { withoutSecretFields } from "@riziro/shared/secrets";
 import { isCustomTool } from "./custom-tool";
 import type { HttpConfig } from "./http-tool";
 import { movedPictureCredentials } from "./picture-settings";
@@ -133,15 +135,41 @@ export function createToolSettings({ path, secrets }: { path: string; secrets: S
       );
       const off = tools.map(({ id }) => [id, { enabled: false }]);
       const states = [...Object.entries(foreign.toolStates), ...off].filter(([id]) => !((id as string) in toolStates));
-      if (tools.length + credentials.length + states.length === 0) return false;
+      const completed = customTools.map((own) => {
+        const same = isCustomTool(own) && foreign.customTools.find((one) => isCustomTool(one) && one.id === own.id);
+        return same ? withMissingKeys(own, same as ChatToolMeta) : own;
+      });
+      const gotKeys = completed.filter((tool, index) => tool !== customTools[index]) as ChatToolMeta[];
+      if (tools.length + credentials.length + states.length + gotKeys.length === 0) return false;
       change(() => ({
-        toolStates: { ...toolStates, ...(Object.fromEntries(states) as StoredSettings["toolStates"]) },
+        toolStates: {
+          ...toolStates,
+          ...(Object.fromEntries(states) as StoredSettings["toolStates"]),
+          ...Object.fromEntries(gotKeys.map(({ id }) => [id, { enabled: false }])),
+        },
         toolCredentials: { ...toolCredentials, ...Object.fromEntries(credentials) },
-        customTools: [...customTools, ...tools],
+        customTools: [...completed, ...tools],
       }));
       return true;
     },
   };
+}
+
+/** For a tool that has come without its keys before. One that asks elsewhere gets none of them. */
+function withMissingKeys(own: ChatToolMeta, { httpConfig: given }: ChatToolMeta): ChatToolMeta {
+  const { httpConfig } = own;
+  if (!httpConfig || !given || withoutSecretFields(httpConfig.urlTemplate) !== withoutSecretFields(given.urlTemplate)) {
+    return own;
+  }
+  const textOf = (here: string, there = "") => (here === withoutSecretFields(there) ? there : here);
+  const { urlTemplate, bodyTemplate, headers } = httpConfig;
+  const completed = {
+    ...httpConfig,
+    urlTemplate: textOf(urlTemplate, given.urlTemplate),
+    ...(bodyTemplate && { bodyTemplate: textOf(bodyTemplate, given.bodyTemplate) }),
+    ...(headers && { headers: mapValues(headers, (value, name) => value || (given.headers?.[name] ?? "")) }),
+  };
+  return isDeepStrictEqual(completed, httpConfig) ? own : { ...own, httpConfig: completed };
 }
 
 /** An address alone would get the key that the person enters here one day. */

@@ -50,6 +50,8 @@ export interface BotStore {
   /** The bots of another computer that are not here yet, switched off: one bot must not answer from two computers. */
   newIn(packed: unknown): Bot[];
   adopt(bots: readonly Bot[]): void;
+  /** Bots that have come without their secrets before get them, and are off. Answers whether there was one. */
+  adoptSecrets(packed: unknown): boolean;
   secretOf(id: string): string;
 }
 
@@ -140,6 +142,19 @@ export function createBotStore({ path, label, form, secrets }: BotStorePorts): B
         )
         .map((bot) => ({ ...bot, enabled: false })),
     adopt: (bots) => document.write({ bots: [...list(), ...bots] }),
+    adoptSecrets(packed) {
+      const foreign = read(packed).bots;
+      const before = list();
+      const bots = before.map((own) => {
+        const isSame = ({ id, account, address }: Bot) =>
+          id === own.id && account === own.account && address === own.address;
+        const secret = own.secret || foreign.find(isSame)?.secret;
+        return secret && !own.secret ? { ...own, secret, enabled: false } : own;
+      });
+      const isNew = bots.some((bot, index) => bot !== before[index]);
+      if (isNew) document.write({ bots });
+      return isNew;
+    },
     secretOf: (id) => secrets.decryptToken(known(id).secret),
   };
 }

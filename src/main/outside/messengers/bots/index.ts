@@ -373,8 +373,9 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
         peopleOf(id).adopt(await beside(nameOf(id, "metadata")));
       }
       if (bots.length > 0) store.adopt(bots);
-      if (bots.length > 0) show();
-      return bots.length > 0;
+      const isNew = store.adoptSecrets(packed) || bots.length > 0;
+      if (isNew) show();
+      return isNew;
     },
 
     listBindings: (): ImChatBinding[] =>
