@@ -53,7 +53,9 @@ test("what was set up, noted, drawn and planned is there, and what would run by 
   await page.call("agent:goal-start", sessionId, "写一份说明", { verification: "文件有三段" });
   await page.call("agent:goal-pause", sessionId);
   await page.call("agent:create-preset", slug, { name: "工作区审查" });
-  await page.call("agent:create-global-preset", { name: "通用审查" });
+  const { id: presetId } = await page.call("agent:create-global-preset", { name: "通用审查" });
+  const { id: promptId } = await page.call("system-prompt:create", { name: "译者", content: "翻译" });
+  const { skillId } = await page.call("global-skill:create-user", "notes", "笔记", "", "# 做法");
   await page.call("agent:write-global-memory-file", "people.md", "老板姓王");
   await page.call("agent:write-workspace-auto-memory-file", slug, "MEMORY.md", "报告用宋体");
   await page.call("scratch-pad:save", "随手记的");
@@ -107,6 +109,15 @@ test("what was set up, noted, drawn and planned is there, and what would run by 
   expect(await find(next)).toEqual(after);
   expect(await next.page.call("migration:get-drafts")).toBeNull();
   expect(await imported(old, path, "correct horse")).not.toHaveProperty("warnings");
+
+  // What is changed on one of them afterwards stays there, and the other one says so.
+  await page.call("automation:update", { id: before.automations[0]!.id, prompt: "数两遍" });
+  await page.call("agent:update-global-preset", presetId, { description: "更严" });
+  await page.call("system-prompt:update", promptId, { content: "直译" });
+  await page.call("global-skill:save", skillId, "新的做法", "", "global");
+  const { warnings } = await imported(next, (await exported(old, "later.riziro-backup")).path);
+  const kept = ["清点", "通用审查", "译者", "笔记"].map((name) => `「${name}」`);
+  expect(kept.filter((name) => !warnings!.some((one) => one.includes(name)))).toEqual([]);
 });
 
 test("a bot arrives turned off, and goes on with its chats when it is turned on", async () => {

@@ -108,7 +108,7 @@ export function wireAgentSetup(areas: With<"services" | "sessions">) {
     {
       place: rootPlaces.globalSkillsDir,
       isFolder: true,
-      merge: async (packed) => (await skills.mergeGlobal(packed as string)).length > 0,
+      merge: async (packed, context) => (await skills.mergeGlobal(packed as string, context)).length > 0,
     },
   );
   areas.carried.workspaceData.push({

@@ -230,7 +230,7 @@ test("a global Skill from another computer is off, also in later workspaces, unt
   const packed = join(root, "packed");
   fileAt(join(packed, "user/theirs/.global-skill.json"), { slug: "theirs", version: "1.0.0" });
   commonSkillAt(join(packed, "user/theirs"), "theirs");
-  expect(await skills.mergeGlobal(packed)).toEqual(["theirs"]);
+  expect(await skills.mergeGlobal(packed, { keepOwn: () => {} })).toEqual(["theirs"]);
   const later = await page.call("agent:create-workspace", "后来的");
   const isOnIn = async (workspace: string) => {
     const [shown] = await page.call("global-skill:list", workspace);

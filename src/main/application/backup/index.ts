@@ -32,7 +32,7 @@ import { openPackage, type OpenPackage } from "./import/unpack";
 import type { BackupPorts } from "./ports";
 import { namesInFolder } from "./workspace-parts";
 
-export type { CarriedDocument } from "./interface";
+export type { CarriedDocument, MergeContext } from "./interface";
 
 export type Backup = ReturnType<typeof createBackup>;
 

@@ -32,8 +32,15 @@ export interface MergeContext {
   keep(path: string): Promise<void>;
   /** The person reads it when the import has ended. */
   warn(text: string): void;
+  /** What is here stays as it is. The person hears of what was changed later on the other computer. */
+  keepOwn(own: readonly (Dated & { name: string })[], packed: readonly Dated[]): void;
   /** One of the files that belong to the document, by its name. Undefined when it did not come along. */
   beside(name: string): Promise<unknown>;
+}
+
+interface Dated {
+  id: string;
+  updatedAt?: number | undefined;
 }
 
 /** What a feature keeps in the folder of each workspace, and merges itself. */

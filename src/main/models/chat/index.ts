@@ -12,7 +12,7 @@ import { registerChatHandlers, type RouteModel } from "./handlers";
 import { createChatService, type ChatServicePorts } from "./service";
 import { afterDivider } from "./service/history";
 import { createConversationTitles } from "./service/titles";
-import { createSystemPrompts } from "./system-prompts";
+import { createSystemPrompts, type SystemPrompts } from "./system-prompts";
 import { registerSystemPromptHandlers } from "./system-prompts/handlers";
 import { createChatTools, type ChatTools, type ChatToolsPorts } from "./tools";
 import { registerToolHandlers, watchToolSettings } from "./tools/handlers";
@@ -43,7 +43,7 @@ export interface Chat {
   mergeTools: ChatTools["merge"];
   /** Makes tools for Chat. */
   toolForAgents(): AgentTool;
-  mergePrompts(packed: unknown): boolean;
+  mergePrompts: SystemPrompts["merge"];
   /** Returns the way to end that. */
   watchTools(messages: PageMessages): () => void;
   /** Hears what windows are told about replies that are being written. Gives the way to end that. */

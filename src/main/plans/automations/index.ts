@@ -19,6 +19,7 @@ import type {
   AutomationTrigger,
   PresetReference,
 } from "@riziro/shared/messages";
+import type { MergeContext } from "../../application/backup";
 import type { RunChannel, Runs, TurnCompanion } from "../../agents/runs";
 import type { ChatNotices } from "../../outside/messengers";
 import type { Sessions, StoredAgentSession } from "../../workplace/sessions";
@@ -319,11 +320,16 @@ export function createAutomations(ports: AutomationsPorts) {
       });
     },
     /** Takes in those of another computer that are not here yet, switched off. */
-    merge(packed: unknown, { warn }: { warn(text: string): void }): boolean {
+    merge(packed: unknown, { warn, keepOwn }: Pick<MergeContext, "warn" | "keepOwn">): boolean {
       service();
       const { file } = opened!;
-      const known = new Set(file.read().automations.map(({ id }) => id));
-      const newcomers = automationsIn(packed).filter(({ id }) => !known.has(id));
+      const own = file.read().automations;
+      const foreign = automationsIn(packed);
+      // Each run is a change, too, and none of the person's.
+      const edited = ({ id, name, editedAt }: Automation) => ({ id, name, updatedAt: editedAt });
+      keepOwn(own.map(edited), foreign.map(edited));
+      const known = new Set(own.map(({ id }) => id));
+      const newcomers = foreign.filter(({ id }) => !known.has(id));
       if (newcomers.length === 0) return false;
       file.change((draft) => draft.automations.push(...newcomers.map((one) => ({ ...one, active: false }))));
       tellOfChange();

@@ -2,6 +2,7 @@
 import { createJsonDocument, onceAMoment } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import { PresetResolutionError, type AgentPreset, type GlobalPresets } from "@riziro/shared/presets";
+import type { MergeContext } from "../../../application/backup";
 import { presetFrom, storedPreset, textsOf } from "./stored-preset";
 
 type Stored = Record<string, unknown> & { presets: unknown[] };
@@ -38,11 +39,13 @@ export function openGlobalPresetFile(path: string) {
     read: () => read(path),
 
     /** Takes in what is not here yet of another computer's file. */
-    merge(packed: unknown, { renamedSlugs }: { renamedSlugs: ReadonlyMap<string, string> }): boolean {
+    merge(packed: unknown, { renamedSlugs, keepOwn }: Pick<MergeContext, "renamedSlugs" | "keepOwn">): boolean {
       const { state, value } = file.read();
       if (state === "damaged") throw new PresetResolutionError("PRESET_WRITE_FAILED", damage);
       const { presets: foreign = [], workspaceScopes: foreignScopes } = isRecord(packed) ? packed : {};
       const known = new Set(value.presets.filter(isPreset).map(({ id }) => id));
+      const packedPresets = presetsIn({ presets: Array.isArray(foreign) ? foreign : [] }).presets;
+      keepOwn(presetsIn(value).presets, packedPresets);
       const newcomers = (Array.isArray(foreign) ? foreign : []).filter(isPreset).filter(({ id }) => !known.has(id));
       if (newcomers.length === 0) return false;
       const scopes = Object.entries(isRecord(foreignScopes) ? foreignScopes : {})

@@ -17,6 +17,7 @@ import {
   type AgentPresetPolicy,
   type PresetReference,
 } from "@riziro/shared/presets";
+import type { MergeContext } from "../../../application/backup";
 import type { Sessions } from "../../../workplace/sessions";
 import { createAgentPresetTools } from "./agent";
 import { createPresetBindings, type ModelChoice, type PresetBindings } from "./bindings";
@@ -64,7 +65,7 @@ interface PresetsFeature extends Presets {
   /** Brings over what earlier versions have left. Only the first call does something. */
   ensurePresetSystemReady(): PresetMigrationReport;
   /** Takes in the global presets of another computer that are not here yet. */
-  merge(packed: unknown, context: { renamedSlugs: ReadonlyMap<string, string> }): boolean;
+  merge(packed: unknown, context: Pick<MergeContext, "renamedSlugs" | "keepOwn">): boolean;
 }
 
 export function createPresets(ports: PresetsPorts): PresetsFeature {

@@ -17,6 +17,7 @@ import {
 import { isRecord } from "@riziro/shared";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 import { isSecretFile } from "@riziro/shared/secrets";
+import type { MergeContext } from "../../../application/backup";
 import type { SkillStore } from "./store";
 
 const NOT_COPIED = [SOURCE_MARK_FILE, ...GLOBAL_BOOKKEEPING];
@@ -99,20 +100,33 @@ async function mergeSwitchedOff(
 }
 
 /** Each Skill that is taken in is off in every workspace there is, and in later ones until the person has wanted it. */
-export async function mergeGlobalSkills(store: SkillStore, unpacked: string): Promise<string[]> {
+export async function mergeGlobalSkills(
+  store: SkillStore,
+  unpacked: string,
+  { keepOwn }: Pick<MergeContext, "keepOwn">,
+): Promise<string[]> {
   const { globals, workspaces } = store;
   const taken: string[] = [];
-  const [known, slugs] = [new Set(globals.list().map(({ skillId }) => skillId)), workspaces.listSkillWorkspaceSlugs()];
+  const known = globals
+    .list()
+    .map(({ skillId: id, name, updatedAt }) => ({ id, name, updatedAt: Date.parse(updatedAt) }));
+  const slugs = workspaces.listSkillWorkspaceSlugs();
   for (const { name: skillId, path } of await skillFoldersIn(join(unpacked, "user"))) {
-    if (known.has(assertSafePathSegment(skillId, "导入 Skill"))) continue;
-    const slug = await slugIn(path);
+    assertSafePathSegment(skillId, "导入 Skill");
+    const { slug: packedSlug, updatedAt: changedAt } = await recordIn(path);
+    if (known.some(({ id }) => id === skillId)) {
+      keepOwn(known, [{ id: skillId, updatedAt: Date.parse(changedAt ?? "") }]);
+      continue;
+    }
+    const slug = assertSafePathSegment(packedSlug, "导入 Skill slug");
     try {
       globals.assertSlugFree(slug);
     } catch {
       continue; // The person has one of that name.
     }
-    const record = { ...buildGlobalSkillRecord(path, skillId, "user-global"), slug, awaitsPerson: true as const };
-    const updatedAt = new Date().toISOString();
+    const built = buildGlobalSkillRecord(path, skillId, "user-global");
+    const record = { ...built, slug, updatedAt: changedAt ?? built.updatedAt, awaitsPerson: true as const };
+    const { updatedAt } = built;
     for (const workspace of slugs) store.setOverride(workspace, skillId, { enabled: false, updatedAt });
     await globals.put(record, (folder) => copySkillDirectory(path, folder, { exclude: NOT_COPIED }));
     taken.push(slug);
@@ -121,9 +135,11 @@ export async function mergeGlobalSkills(store: SkillStore, unpacked: string): Pr
 }
 
 /** The folder of a global Skill is named after its id, so its slug stands in its record. */
-async function slugIn(folder: string): Promise<string> {
-  const record: unknown = JSON.parse(await readFile(join(folder, GLOBAL_RECORD_FILE), "utf8"));
-  return assertSafePathSegment(isRecord(record) && record.slug, "导入 Skill slug");
+async function recordIn(folder: string): Promise<{ slug: unknown; updatedAt: string | undefined }> {
+  const text = readFile(join(folder, GLOBAL_RECORD_FILE), "utf8");
+  const stored: unknown = await text.then(JSON.parse).catch(() => undefined);
+  const { slug, updatedAt } = isRecord(stored) ? stored : {};
+  return { slug, updatedAt: typeof updatedAt === "string" ? updatedAt : undefined };
 }
 
 async function skillFoldersIn(parent: string): Promise<{ name: string; path: string }[]> {

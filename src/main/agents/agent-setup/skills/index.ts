@@ -35,7 +35,7 @@ interface SkillsFeature extends Skills {
     unpacked: string,
     options: Parameters<typeof mergeWorkspaceSkills>[3],
   ): Promise<string[]>;
-  mergeGlobal(unpacked: string): Promise<string[]>;
+  mergeGlobal(unpacked: string, context: Parameters<typeof mergeGlobalSkills>[2]): Promise<string[]>;
 }
 
 export function createSkills(ports: SkillsPorts): SkillsFeature {
@@ -117,9 +117,9 @@ export function createSkills(ports: SkillsPorts): SkillsFeature {
       await ensureReady();
       return store.change(() => mergeWorkspaceSkills(store, workspaceSlug, unpacked, options));
     },
-    async mergeGlobal(unpacked) {
+    async mergeGlobal(unpacked, context) {
       await ensureReady();
-      return store.change(() => mergeGlobalSkills(store, unpacked));
+      return store.change(() => mergeGlobalSkills(store, unpacked, context));
     },
     registerHandlers(messages) {
       registerSkillHandlers(messages, { store, lists, reminders, ensureReady });

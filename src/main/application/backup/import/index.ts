@@ -117,6 +117,7 @@ async function restore(
     assertGoingOn: () => signal.throwIfAborted(),
   };
 
+  const changedElsewhere = new Set<string>();
   const plan = await planWorkspaces(ports, folder, journal);
   const renamed = renamedIds(plan);
   if (plan.some(({ hasProjectFiles }) => hasProjectFiles)) restored.add(PROJECT_FILES_LABEL);
@@ -125,6 +126,12 @@ async function restore(
     renamedSlugs: renamedSlugs(plan),
     keep,
     warn,
+    keepOwn(own, packed) {
+      for (const { id, updatedAt = 0 } of packed) {
+        const same = own.find((one) => one.id === id);
+        if (same && updatedAt > (same.updatedAt ?? 0)) changedElsewhere.add(`「${same.name}」`);
+      }
+    },
     beside: async (name) =>
       ownForm(await readJson(join(folder, `personal/config/${assertSafePathSegment(name, "文件名")}`))),
   };
@@ -194,6 +201,10 @@ async function restore(
     }
   }
 
+  if (changedElsewhere.size > 0) {
+    const all = nameSome([...changedElsewhere], "个");
+    warn(`包里有后来改过的${all}，保留了这里的。要用包里的，先删除这里的，再导入一次。`);
+  }
   if (leftOut.length > 0) {
     await flushAll(replaced);
     const all = nameSome(

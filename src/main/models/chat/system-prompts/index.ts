@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { createJsonDocument } from "@riziro/storage/files";
 import type { SystemPrompt, SystemPromptConfig } from "@riziro/shared/messages";
 import { builtinPrompt, initialPromptConfig, withoutPrompt, withPrompt } from "@riziro/shared/system-prompts";
+import type { MergeContext } from "../../../application/backup";
 
 type PromptText = Pick<SystemPrompt, "name" | "content">;
 
@@ -14,7 +15,7 @@ export interface SystemPrompts {
   setDefault(id: string): void;
   setAppendsDateTimeAndUserName(isOn: boolean): void;
   /** Takes in what is not here yet of another computer's file. */
-  merge(packed: unknown): boolean;
+  merge(packed: unknown, context: Pick<MergeContext, "keepOwn">): boolean;
 }
 
 export function createSystemPrompts({ path, changed }: { path: string; changed(): void }): SystemPrompts {
@@ -59,9 +60,10 @@ export function createSystemPrompts({ path, changed }: { path: string; changed()
       const config = read();
       write({ ...config, defaultPromptId: promptIn(config, id).id });
     },
-    merge(packed) {
+    merge(packed, { keepOwn }) {
       const foreign = parseConfig(packed);
       const config = read();
+      keepOwn(config.prompts, foreign.prompts);
       const known = new Set(config.prompts.map(({ id }) => id));
       const newcomers = foreign.prompts.filter(({ id }) => !known.has(id));
       // Whoever has switched it off does not want their name sent to models.

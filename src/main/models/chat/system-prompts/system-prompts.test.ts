@@ -28,7 +28,8 @@ test("the built-in prompt is that of this version, cannot be changed, and follow
 test("who has switched off the name on the old computer has it off on the new one", async () => {
   const { prompts } = await start();
   const packed = { ...initialPromptConfig, appendDateTimeAndUserName: false };
-  expect([prompts.merge(packed), prompts.merge(packed)]).toEqual([true, false]);
+  const merge = () => prompts.merge(packed, { keepOwn() {} });
+  expect([merge(), merge()]).toEqual([true, false]);
   expect(prompts.read()).toEqual(packed);
 });
 
