@@ -5,7 +5,7 @@ import { isMadeAnew } from "@riziro/storage/shadow-git";
 import { isLeftByDesktop, isWithin, realPathOf } from "@riziro/storage/files";
 import type { FileChange } from "@riziro/shared/permissions";
 import { isUsedByPrograms } from "./ordinary-files";
-import { matchesOf } from "./real-path";
+import { matchesOf, mayStandFor } from "./real-path";
 
 export interface FileChanges {
   /** What it makes or writes over, moves or takes away. */
@@ -34,9 +34,12 @@ export async function changesOf(
 ): Promise<FileChanges> {
   const changes: FileChanges = { touched: [], lost: [], caches: [], moves: [], isPlain: true };
   const places: string[] = [];
+  // The person reads which files go. No program removes "." or "..", but a search begins there.
+  const isLike = does === "removes" ? mayStandFor : undefined;
+  const isTaken = (place: string) => !isLike || search !== undefined || !/(^|\/)\.\.?$/.test(place);
   for (const { text, isPattern } of files) {
     for (const place of placesOf(text)) {
-      const matches = isPattern ? await matchesOf(place, folder) : [];
+      const matches = isPattern ? (await matchesOf(place, folder, isLike))?.filter(isTaken) : [];
       changes.isPlain &&= matches !== undefined;
       places.push(...(matches?.length ? matches : [place]));
     }

@@ -12,8 +12,15 @@ export function joinAsWritten(folder: string, path: string): string {
   return isAbsolute(native) ? native : folder + sep + native;
 }
 
-/** As a shell would write them, and rather too many than too few. Undefined when they are beyond counting. */
-export async function matchesOf(pattern: string, folder: string): Promise<string[] | undefined> {
+/**
+ * As a shell would write them, and rather too many than too few. Undefined when they are beyond counting. `isLike` may
+ * look at a name more closely.
+ */
+export async function matchesOf(
+  pattern: string,
+  folder: string,
+  isLike: (segment: string, name: string) => boolean = () => true,
+): Promise<string[] | undefined> {
   let found = [""];
   // What has been joined has Windows' own signs in it, which a shell's pattern would not have.
   const segments = pattern.replaceAll(sep, "/").split("/");
@@ -22,7 +29,7 @@ export async function matchesOf(pattern: string, folder: string): Promise<string
     const next: string[] = [];
     for (const start of found) {
       const names = /[*?[]/.test(segment) ? await namesLike(segment, joinAsWritten(folder, start)) : [segment];
-      for (const name of names) next.push(start + name + end);
+      for (const name of names) if (isLike(segment, name)) next.push(start + name + end);
       if (next.length > MAX_MATCHES) return undefined;
     }
     found = next;
@@ -41,4 +48,32 @@ async function namesLike(segment: string, folder: string): Promise<string[]> {
       folded(name).endsWith(end) &&
       (!name.startsWith(".") || /^[.[]/.test(segment)),
   );
+}
+
+/** A list of signs in a pattern, without any that it excludes and without classes. */
+const signList = /\[((?:[a-z]-[a-z]|[A-Z]-[A-Z]|\d-\d|[\p{L}\p{N}_.])+)\]/gu;
+/** In some languages a range also holds letters of the other case, and foreign ones. */
+const rangeWithKin = (_: string, one: string, other: string) => {
+  const range = [one, other].sort().join("-");
+  return `${range.toLowerCase()}${range.toUpperCase()}\\u0080-\\u2e7f\\uff00-\\uffef`;
+};
+
+/** Whether a shell may put the name in the pattern's place. Also true where shells differ, or quotes may change it. */
+export function mayStandFor(pattern: string, name: string): boolean {
+  if (/[[(]/.test(pattern.replace(signList, "")) || (pattern.includes("[") && name.includes("["))) return true;
+  let rest = folded(name);
+  // Piece by piece: an expression with many stars could take for ever.
+  const pieces = folded(pattern).split("*");
+  return pieces.every((piece, at) => {
+    const signs = piece.replace(/\[(.+?)\]|\?|[^\p{L}\p{N}]/gu, (sign, list?: string) =>
+      list
+        ? `[${list.replace(/(.)-(.)/g, rangeWithKin)}]`
+        : sign === "?"
+          ? "."
+          : `\\u{${sign.codePointAt(0)!.toString(16)}}`,
+    );
+    const found = new RegExp(`${at === 0 ? "^" : ""}${signs}${at === pieces.length - 1 ? "$" : ""}`, "su").exec(rest);
+    rest = rest.slice(found ? found.index + found[0].length : 0);
+    return found !== null;
+  });
 }

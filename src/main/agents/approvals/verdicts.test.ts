@@ -262,6 +262,29 @@ test("what takes the person's files away asks, and says what goes", async () => 
   }
 });
 
+test("what a pattern takes away is counted as the shell does it", async () => {
+  const { run, cwd } = startTestApprovals();
+  for (const name of ["合同.docx", "报价.xlsx", "note-old.txt", "a.old.md", "b1[终稿].txt", ".env", "old/甲/x"])
+    fileAt(join(cwd, name));
+  const { call } = run("auto");
+  const expected: [pattern: string, ...names: string[]][] = [
+    ["*old*", "a.old.md", "note-old.txt", "old/甲/x"],
+    ["[a-b]*", "a.old.md", "b1[终稿].txt"],
+    ["[a合]?.docx", "合同.docx"],
+    ["*-o?d.*t", "note-old.txt"],
+    [".*", ".context/plan/", ".env"],
+    // In quotes a bracket is only itself, and what it excludes is told in several ways.
+    ["'b1[终稿]'*", "b1[终稿].txt"],
+    ["[!a-z]*.txt", "b1[终稿].txt", "note-old.txt"],
+  ];
+  for (const [pattern, ...names] of expected) {
+    const { request } = await call("Bash", { command: `rm -rf ${pattern}` });
+    const warning = request && "warning" in request ? request.warning : undefined;
+    const [count, named] = warning?.split("\n", 1)[0]!.split("：") ?? [];
+    expect.soft([count, named?.split("、").sort()], pattern).toEqual([`删除 ${names.length} 个你的文件`, names]);
+  }
+});
+
 test("who allows that some files go is asked again when more would go, and not when fewer would", async () => {
   const { run, approvals, cwd } = startTestApprovals();
   const pdf = (name: string) => join(cwd, `下载/${name}.pdf`);
