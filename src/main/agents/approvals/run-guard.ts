@@ -1,6 +1,5 @@
 /** The one road of every tool call of a run: input guards, a verdict from the live mode, and the person when it says so. */
 import { randomUUID } from "node:crypto";
-import { readFile } from "node:fs/promises";
 import { isDeepStrictEqual } from "node:util";
 import {
   findTool,
@@ -9,7 +8,7 @@ import {
   type PermissionDecision,
   type ToolInput,
 } from "@riziro/agent-core/contract";
-import { isRecord, textsIn } from "@riziro/shared";
+import { asText, isRecord, textsIn } from "@riziro/shared";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { ApprovalEvent, ExitPlanModeRequest, PermissionRequest } from "@riziro/shared/messages";
 import {
@@ -30,6 +29,7 @@ import { inspectCall, type CallPlace } from "./inspect-call";
 import { describeCall, parseAllowedPrompts, parseQuestions, withDistinctQuestions } from "./request-contents";
 import { READS_ONLY, verdictOn, type CallFacts } from "./verdict";
 import { ABORTED, createWaitingCalls, refuse, type WaitingCalls } from "./waiting-calls";
+import { newestPlan, readPlan } from "./written-plan";
 
 export interface GuardedRun extends RunGuard {
   sessionId: string;
@@ -263,9 +263,9 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
       setPlanning(false, "tool");
       return allow(input);
     }
-    const written = lastPlanFile && (await readFile(lastPlanFile, "utf8").catch(() => undefined));
+    const told = asText(input.plan);
+    const plan = told.trim() ? told : await (lastPlanFile ? readPlan(lastPlanFile) : newestPlan(planDirectory));
     if (isClosed) return refuse(ABORTED);
-    const plan = typeof input.plan === "string" && input.plan.trim() ? input.plan : written;
     const request = { ...requestFor(input, context), allowedPrompts: parseAllowedPrompts(input), plan };
     return waiting.wait({ type: "exit_plan_mode_request", request }, context.signal);
   }

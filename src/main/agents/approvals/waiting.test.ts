@@ -1,7 +1,9 @@
+import { symlinkSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import type { ToolInput } from "@riziro/agent-core/contract";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { knowsLinks } from "../../../../tools/testing/wine";
 import { fileAt, startTestApprovals } from "./test-approvals";
 
 const gzip = (name: string) => ["Bash", { command: `gzip ${name}` }] as const;
@@ -166,6 +168,18 @@ test("a plan gets feedback and then approval, within the cap", async () => {
     { type: "plan_mode_changed", active: false, source: "permission" },
     { type: "permission_mode_changed", mode: "auto" },
   ]);
+});
+
+test("the plan that an earlier turn has written is shown, and nothing that a link in its place leads to", async () => {
+  const { run, cwd, homeDir } = startTestApprovals();
+  const earlier = fileAt(join(cwd, ".context/plan/a.md"), "# 旧计划");
+  utimesSync(earlier, 1, 1);
+  fileAt(join(cwd, ".context/plan/b.md"), "# 计划");
+  const shown = async () => ((await run("plan").call("ExitPlanMode", {})).request as { plan?: string }).plan;
+  expect(await shown()).toMatch(/^计划文件 b\.md，写于 .+：\n\n# 计划$/);
+  if (!knowsLinks) return;
+  symlinkSync(fileAt(join(homeDir, "日记.md"), "私事"), join(cwd, ".context/plan/c.md"));
+  expect(await shown()).toContain("# 计划");
 });
 
 test("an approval that the ledger cannot follow changes no mode", async () => {
