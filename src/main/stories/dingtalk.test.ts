@@ -183,6 +183,21 @@ test.each<AgentRuntime>(["pi", "claude"])(
     await dingtalk.write({ text: "同意" });
     await answered("建好了");
     expect(existsSync(join(host.cwd, "a"))).toBe(true);
+
+    // A session that stays in plan mode is released from there too.
+    const [binding] = await host.page.call("bots:list-bindings", "dingtalk");
+    await host.page.call("agent:update-session-permission-mode", binding!.sessionId, "plan");
+    const hand = { call: "ExitPlanMode", with: { plan: "再建一个" } };
+    host.provider.play(
+      { steps: [hand] },
+      { steps: [{ ...write, with: { command: "touch b" } }] },
+      { steps: [{ say: "两个都有了" }] },
+    );
+    await dingtalk.write({ text: "按计划做" });
+    expect(await answered("Agent 计划待审批")).toContain("再建一个");
+    await dingtalk.write({ text: "同意" });
+    await answered("两个都有了");
+    expect(existsSync(join(host.cwd, "b"))).toBe(true);
   },
 );
 

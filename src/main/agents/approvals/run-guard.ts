@@ -252,7 +252,8 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
   }
 
   async function exitPlanMode(input: ToolInput, context: CallContext): Promise<PermissionDecision> {
-    if (run.asksInReply) {
+    // A session that is in plan mode leaves it only when the person approves, also from a chat.
+    if (run.asksInReply && policy.permissionMode !== "plan") {
       // Until the next message nothing is carried out, whatever the agent makes of this.
       mode = "plan";
       return refuse(

@@ -182,6 +182,19 @@ test("the plan that an earlier turn has written is shown, and nothing that a lin
   expect(await shown()).toContain("# 计划");
 });
 
+test("from a chat the person releases a session that is in plan mode, and only that", async () => {
+  const { run, approvals, storeMode } = startTestApprovals();
+  const planned = run("plan", { asksInReply: true });
+  const { ids, decision } = await planned.call("ExitPlanMode", { plan: "一、二" });
+  approvals.answerPlan({ ...ids, action: "approve_edit" });
+  expect((await decision).behavior).toBe("allow");
+  expect([planned.guard.permissionMode(), storeMode.mock.calls]).toEqual(["auto", [["one", "auto", "user"]]]);
+
+  const ownPlan = run("auto", { asksInReply: true });
+  await ownPlan.call("EnterPlanMode", {});
+  for (const _ of [1, 2]) expect((await ownPlan.call("ExitPlanMode", { plan: "一、二" })).outcome).toBe("deny");
+});
+
 test("an approval that the ledger cannot follow changes no mode", async () => {
   const { run, approvals, storeMode } = startTestApprovals();
   const resume = () => {
