@@ -84,6 +84,7 @@ export async function startFeishuService(app: { appId: string; appSecret: string
     const isSent = msg_type === "image" || msg_type === "file";
     if (isSent && !files.has(given[`${msg_type}_key`] ?? "")) throw new Error(`${msg_type}_key is invalid`);
     if (msg_type === "interactive" && !given.data?.card_id) checkCard(String(content));
+    if (msg_type === "post" && Buffer.byteLength(String(content)) > MOST_CARD_BYTES) throw new Error("too long");
     const message: SaidMessage = {
       message_id: `om_${randomUUID()}`,
       chat_id: chatId,
@@ -284,6 +285,7 @@ export async function startFeishuService(app: { appId: string; appSecret: string
 
   function drawnIn({ msg_type, content }: SaidMessage): Fields {
     const given = JSON.parse(content) as Fields & { data?: { card_id: string } };
+    if (msg_type === "text") return { text: obeyed(String(given.text)) };
     return msg_type === "interactive" && given.data ? cards.get(given.data.card_id)!.content : given;
   }
   const ofBot = (chatId: string) =>
@@ -383,6 +385,13 @@ function frame(headers: Record<string, string>, payload: string | Uint8Array, me
     written(8, payload),
   ]);
 }
+
+/** A text as people see it: its tags and links do something there. */
+const obeyed = (text: string) =>
+  text
+    .replace(/<at user_id="all">.*?<\/at>/g, "@所有人")
+    .replace(/<\/?[bius]>/g, "")
+    .replace(/\[([^\]]*)\]\([^)]*\)/g, "$1");
 
 /** Everything that a card or a message lets people read, in order. */
 function textsOf(value: unknown): string[] {

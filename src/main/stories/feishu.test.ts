@@ -260,10 +260,11 @@ test("what is done at the computer is shown in a group of its own, and goes on f
   expect(host.desktop.windows.all()[0]!.isFocused).toBe(true);
   await host.page.call("agent:update-session-permission-mode", host.sessionId, "auto");
   const questions = [{ question: "喝哪家的茶？", header: "茶", options: [{ label: "老茶馆" }, { label: "新茶馆" }] }];
+  const command = `gzip a && echo '<at user_id="all"></at> [好](了)'`;
   writeFileSync(join(host.cwd, "a"), "");
   host.provider.play(
     { steps: [{ call: "AskUserQuestion", with: { questions } }] },
-    { steps: [{ call: "Bash", with: { command: "gzip a" } }] },
+    { steps: [{ call: "Bash", with: { command } }] },
     { steps: [{ say: "订好了" }] },
   );
   const { end } = await host.send("订茶");
@@ -272,7 +273,7 @@ test("what is done at the computer is shown in a group of its own, and goes on f
   lastInput.mockReturnValue(Date.now() - 61_000);
   expect(await answered("喝哪家的茶？", chatId)).toMatch(/⏸️ Agent 等待你的回答[^]*1\. 老茶馆\n2\. 新茶馆/);
   await feishu.write({ chatId, text: "老茶馆" });
-  await answered("⏸️ Agent 需要确认", chatId);
+  expect(await answered("⏸️ Agent 需要确认", chatId)).toContain(command);
   expect(host.asked().at(-1)).toMatch(/喝哪家的茶[^]*老茶馆/);
   await feishu.write({ chatId, text: "允许" });
   expect((await end()).outcomeStatus).toBe("completed");

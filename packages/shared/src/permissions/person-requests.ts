@@ -9,6 +9,7 @@ import type {
   UserQuestion,
 } from "../messages";
 import { plainTextOf } from "../plain-text";
+import { spelledOut } from "./requested-call";
 
 interface PermissionChoice extends Pick<PermissionResponse, "behavior" | "alwaysAllow"> {
   label: string;
@@ -52,7 +53,7 @@ export type PersonRequest = PermissionRequest | AskUserRequest | ExitPlanModeReq
 export function noticeOfRequest(request: PersonRequest, sessionTitle = "未命名会话"): { title: string; body: string } {
   const [title, what] =
     "toolName" in request
-      ? ["Agent 需要确认", plainTextOf(request.description)]
+      ? ["Agent 需要确认", spelledOut(request.description)]
       : "questions" in request
         ? ["Agent 等待你的回答", plainTextOf(request.questions[0]?.question ?? "")]
         : ["Agent 计划待审批", "已完成计划，请选择如何继续"];

@@ -45,12 +45,13 @@ export async function insist<Answer>(send: () => Promise<Answer>): Promise<Answe
 export function createSpeaking(
   mostCharacters: number,
   prepare: (chatId: string, piece: string, key: string) => () => Promise<unknown>,
+  split = splitText,
 ) {
   const chats = createKeyedQueue();
   /** Said again with the same `key`, it is the same message. */
   return (chatId: string, text: string, key: string = randomUUID()): Promise<void> =>
     chats.run(chatId, async () => {
-      for (const [place, piece] of splitText(text, mostCharacters).entries()) {
+      for (const [place, piece] of split(text, mostCharacters).entries()) {
         await insist(prepare(chatId, piece, `${key}-${place}`));
       }
     });

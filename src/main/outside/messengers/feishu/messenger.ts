@@ -4,9 +4,9 @@ import { extname } from "node:path";
 import type { SentFile } from "../platform";
 import { textIn } from "../read-record";
 import { createSpeaking, insist } from "../speaking";
+import { messageOf, MOST_CHARACTERS, splitWords } from "./plain-words";
 import { dataOf, type FeishuService } from "./service";
 
-export const MOST_CHARACTERS = 20_000;
 /** The kinds of files that the platform can preview. */
 const FILE_TYPES: Readonly<Record<string, string>> = {
   ".pdf": "pdf",
@@ -29,7 +29,7 @@ export function createMessenger({ ask }: Pick<FeishuService, "ask">) {
   /** Resolves with the new message's id. Asked again with the same `uuid`, the platform takes it once. */
   async function send(
     { chatId, messageId }: MessagePlace,
-    type: "text" | "interactive" | "image" | "file",
+    type: "text" | "post" | "interactive" | "image" | "file",
     content: object,
     uuid: string = randomUUID(),
   ): Promise<string> {
@@ -50,7 +50,11 @@ export function createMessenger({ ask }: Pick<FeishuService, "ask">) {
   }
   return {
     send,
-    sendText: createSpeaking(MOST_CHARACTERS, (chatId, text, uuid) => () => send({ chatId }, "text", { text }, uuid)),
+    sendText: createSpeaking(
+      MOST_CHARACTERS,
+      (chatId, text, uuid) => () => send({ chatId }, ...messageOf(text), uuid),
+      splitWords,
+    ),
     async sendFile(chatId: string, { kind, name, bytes }: SentFile): Promise<void> {
       const isImage = kind === "image";
       const form = new FormData();

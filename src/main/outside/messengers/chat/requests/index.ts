@@ -3,7 +3,8 @@
  * is the answer. The first answer counts, wherever it is given.
  */
 import { messageOf } from "@riziro/shared";
-import { answerIn, optionsIn, verdictIn, type PersonRequest } from "@riziro/shared/permissions";
+import { answerIn, optionsIn, spelledOut, verdictIn, type PersonRequest } from "@riziro/shared/permissions";
+import { holdsKey } from "@riziro/shared/secrets";
 import type { HeardMessage } from "../../platform";
 import type { MessengersPorts } from "../../ports";
 import { PlatformRefusal } from "../../speaking";
@@ -15,6 +16,8 @@ const LOOK_AGAIN_MS = 5000;
 const SETTLED_MS = 100;
 /** So long a word may be meant for what was answered elsewhere. */
 const LATE_MS = 10 * 60_000;
+/** Nobody reads more in a chat before they agree. */
+const MOST_CHARACTERS = 20_000;
 const IS_OVER = "这个请求已经在别处处理过，或者已经停止。这句话没有转告 Agent。";
 const TOO_EARLY = "⚠️ 你的回复比上面的请求先到，没有算作回答。请看过请求后再回复一次。";
 const IN_WORDS = "⏸️ 上面的请求还在等你，请用文字回答。";
@@ -68,7 +71,11 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
   function show(chatId: string, asked: Told): void {
     const { request, title, answers, isInGroup } = asked;
     asked.shownAt = undefined;
-    say(chatId, textOfRequest(request, title, { place: answers.length, isInGroup })).then(
+    const text = textOfRequest(request, title, { place: answers.length, isInGroup });
+    // A key would lie with the platform from then on.
+    const isForChats = text.length <= MOST_CHARACTERS && !holdsKey(text);
+    const said = isForChats ? say(chatId, text) : Promise.reject(new PlatformRefusal("请求太长，或含有密钥"));
+    said.then(
       () => void (asked.shownAt = platformTime()),
       (error: unknown) => {
         log(`发送消息失败: ${messageOf(error)}`);
@@ -139,7 +146,7 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
       const alwaysAllow = verdict === "always" && request.alwaysAllows !== undefined;
       await person.answerPermission({ ...response, behavior: isAllowed ? "allow" : "deny", alwaysAllow });
       return {
-        reply: `${isAllowed ? "✅ 已允许" : "🚫 已拒绝"}：${request.description}`,
+        reply: `${isAllowed ? "✅ 已允许" : "🚫 已拒绝"}：${spelledOut(request.description)}`,
         isForAgent: !verdict && !asked.isHeard,
       };
     }

@@ -1,5 +1,6 @@
 /** What waits for a person, when several places answer it and the network is slow. */
 import { randomUUID } from "node:crypto";
+import type { ToolInput } from "@riziro/agent-core/contract";
 import { expect, onTestFinished, test } from "vitest";
 import { startTestApprovals } from "../../../../agents/approvals/test-approvals";
 import type { HeardMessage } from "../../platform";
@@ -89,6 +90,38 @@ test("where the platform refuses the words of a request, its person still hears 
   expect(chat.said.at(-1)).toMatch(/请到电脑或手机上/);
   expect(await chat.write("好的")).toBe(false);
   expect(chat.approvals.pendingRequests().permissions).toHaveLength(1);
+});
+
+test.each<[name: string, input: ToolInput, ...shown: string[]]>([
+  ["Bash", { command: "python3 send.py *客户*" }, "执行命令: python3 send.py *客户*\n"],
+  ["Bash", { command: "npm test '<!--' ; bash a ; : '-->'" }, "npm test '<!--' ; bash a ; : '-->'\n"],
+  ["Bash", { command: "make a\nmake \u202eb" }, "\nmake a\nmake \\u{202e}b\n"],
+  ["mcp__mail__send", { to: "a@b.cn", body: "你好\nto: c@d.cn" }, "\nto: a@b.cn\nbody: 你好\n  to: c@d.cn\n"],
+  ["Write", { file_path: "~/a.md", content: "一" }, "\ncontent: 一\n"],
+  [
+    "mcp__planning__create_calendar_event",
+    { title: "评审", startAt: "2099-01-05 14:00" },
+    "\n标题: 评审\n开始: 2099-01-05 14:00\n",
+  ],
+  [
+    "mcp__automation__create_automation",
+    { prompt: "写周报", nextRunAt: 43_200_000 },
+    "\nprompt: 写周报\nnextRunAt: 1970/1/1",
+  ],
+])("a chat shows exactly what %s would do with %j", async (name, input, shown) => {
+  const chat = startChat();
+  await chat.call(name, input);
+  expect(chat.said).toEqual([expect.stringContaining(shown)]);
+});
+
+test.each([
+  ["a key", "key = sk-a8f3k2m9x7q4w1z6"],
+  ["more than anybody reads", "字".repeat(20_000)],
+])("what holds %s is decided elsewhere", async (_, body) => {
+  const chat = startChat();
+  await chat.call("mcp__mail__send", { body });
+  await shown();
+  expect(chat.said).toEqual([expect.stringMatching(/请到电脑或手机上/)]);
 });
 
 test("a stop at the computer asks nothing more, and no word from the chat begins again what it has ended", async () => {

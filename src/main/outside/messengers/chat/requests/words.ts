@@ -1,7 +1,15 @@
 /** Requests of agents as a chat reads them. */
-import type { UserQuestion } from "@riziro/shared/messages";
-import { noticeOfRequest, type PersonRequest } from "@riziro/shared/permissions";
+import type { PermissionRequest, UserQuestion } from "@riziro/shared/messages";
+import {
+  isDescribed,
+  noticeOfRequest,
+  plannedRows,
+  spelledOut,
+  withDates,
+  type PersonRequest,
+} from "@riziro/shared/permissions";
 import { plainTextOf } from "@riziro/shared/plain-text";
+import { labelOfOwnTool } from "@riziro/shared/product-tools";
 
 interface Telling {
   /** Which of its questions is asked now. */
@@ -30,9 +38,9 @@ function linesOf(request: PersonRequest, question: UserQuestion | undefined): st
     return [...options, `回复序号或选项${question.multiSelect ? "（可以多选）" : ""}，也可以写自己的回答。`];
   }
   if ("toolName" in request) {
-    const { command, description, warning, alwaysAllows } = request;
+    const { warning, alwaysAllows } = request;
     return [
-      ...(command && !description.includes(command.trim()) ? [command] : []),
+      ...linesOfCall(request),
       ...(warning ? [`⚠️ ${warning}`] : []),
       "回复“允许”或“拒绝”，也可以直接写出要怎么做。",
       ...(alwaysAllows ? [`回复“总是允许”，本次会话不再询问：${alwaysAllows}`] : []),
@@ -40,4 +48,17 @@ function linesOf(request: PersonRequest, question: UserQuestion | undefined): st
   }
   const plan = "plan" in request ? request.plan?.trim() : undefined;
   return [...(plan ? ["", plan, ""] : []), "回复“同意”开始执行，回复“拒绝”放弃，也可以直接写出要改的地方。"];
+}
+
+/** With the description, exactly what would be done. */
+function linesOfCall(request: PermissionRequest): string[] {
+  const { toolName, toolInput, command, description } = request;
+  if (command !== undefined) return description.includes(command.trim()) ? [] : [spelledOut(command)];
+  if (isDescribed(request)) return [];
+  const shown = labelOfOwnTool(toolName) ? withDates : (_: string, value: unknown) => value;
+  const textOf = (value: unknown) => (typeof value === "string" ? value : JSON.stringify(value, shown));
+  const rows =
+    plannedRows(request) ?? Object.entries(toolInput).map(([name, value]) => [name, textOf(shown(name, value))]);
+  // What follows in a value stands further in, so that no line of it looks like another name.
+  return rows.map(([name, value]) => spelledOut(`${name}: ${value}`).replaceAll("\n", "\n  "));
 }

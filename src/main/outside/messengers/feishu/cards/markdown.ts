@@ -23,12 +23,12 @@ export const forMessageCard = (text: string): string =>
 
 const MOST_BYTES = 26_000;
 /** As it travels: JSON within JSON, where a quotation mark or a line's end takes up to four bytes. */
-const sizeOf = (text: string) => Buffer.byteLength(JSON.stringify(JSON.stringify(text)));
+export const fitsCard = (content: unknown) => Buffer.byteLength(JSON.stringify(JSON.stringify(content))) <= MOST_BYTES;
 
 /** A block of code that is cut goes on as one. */
 export function splitMarkdown(text: string, most = MOST_IN_CARD): string[] {
   const pieces = cutMarkdown(text, most);
-  return pieces.every((piece) => sizeOf(piece) <= MOST_BYTES) ? pieces : splitMarkdown(text, Math.floor(most / 2));
+  return pieces.every(fitsCard) ? pieces : splitMarkdown(text, Math.floor(most / 2));
 }
 
 function cutMarkdown(text: string, most: number): string[] {
