@@ -39,8 +39,10 @@ const BINARY = Buffer.from([0, 0xff, 0xfe, 1, 13, 10]);
 function driverOf(host: AgentHost) {
   const { sessionId } = host;
   const at = (name: string) => join(host.cwd, name);
+  const settings = ["user.name=a", "user.email=a@b", "core.quotePath=false"].flatMap((setting) => ["-c", setting]);
   return {
     at,
+    git: (...words: string[]) => execFileSync("git", [...settings, ...words], { cwd: host.cwd, encoding: "utf8" }),
     read: (name: string) => readFileSync(at(name), "utf8"),
     files: () =>
       readdirSync(host.cwd, { withFileTypes: true })
@@ -224,11 +226,7 @@ test.concurrent(
     const host = await startAgentHost("pi", { project: true });
     onTestFinished(host.end);
     const way = driverOf(host);
-    const git = (...args: string[]) =>
-      execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b", "-c", "core.quotePath=false", ...args], {
-        cwd: host.cwd,
-        encoding: "utf8",
-      });
+    const { git } = way;
     const status = () => git("status", "--porcelain", "--", ":!.riziro");
     await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
     for (const name of ["旧.md", "mine.md", "plan.md"]) writeFileSync(way.at(name), `${name}\n`);
@@ -310,8 +308,7 @@ test.each(["merge", "cherry-pick", "rebase"])(
     const host = await startAgentHost("pi", { project: true });
     onTestFinished(host.end);
     const way = driverOf(host);
-    const git = (...words: string[]) =>
-      execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b", ...words], { cwd: host.cwd, encoding: "utf8" });
+    const { git } = way;
     const commit = (files: Record<string, string>) => {
       for (const [name, text] of Object.entries(files)) writeFileSync(way.at(name), text);
       git("add", ...Object.keys(files));
@@ -338,21 +335,23 @@ test.each(["merge", "cherry-pick", "rebase"])(
   },
 );
 
+/** Each can be merged into the other, which changes no file. */
+const TWO_BRANCHES = [
+  "git init -qb main",
+  "git config user.name a",
+  "git config user.email a@b",
+  "git commit -q --allow-empty -m 1",
+  "git checkout -qb other",
+  "git commit -q --allow-empty -m 2",
+  "git checkout -q main",
+  "git commit -q --allow-empty -m 3",
+].join(" && ");
+
 test("a merge that has changed no file is called off with its turn, and goes on after an undo, also when the rewind has failed", async () => {
   const host = await startAgentHost("pi", { project: true });
   onTestFinished(host.end);
   const way = driverOf(host);
-  const command = [
-    "git init -qb main",
-    "git config user.name a",
-    "git config user.email a@b",
-    "git commit -q --allow-empty -m 1",
-    "git checkout -qb other",
-    "git commit -q --allow-empty -m 2",
-    "git checkout -q main",
-    "git commit -q --allow-empty -m 3",
-  ].join(" && ");
-  execFileSync("bash", ["-c", command], { cwd: host.cwd });
+  execFileSync("bash", ["-c", TWO_BRANCHES], { cwd: host.cwd });
   await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
   const target = await way.turn("合并", call("bash", { command: "git merge --no-commit other" }));
   const isOpen = () => existsSync(way.at(".git/MERGE_HEAD"));
@@ -364,6 +363,34 @@ test("a merge that has changed no file is called off with its turn, and goes on 
   expect(await way.execute(await way.prepare(target))).toMatchObject({ status: "recovery-required", undoable: true });
   expect(isOpen()).toBe(false);
   await way.undoLast();
+  expect(isOpen()).toBe(true);
+});
+
+test("a merge that somebody else begins during a turn goes on, and one of its own that git does not let go is told of", async () => {
+  const host = await startAgentHost("pi", { project: true });
+  onTestFinished(host.end);
+  const way = driverOf(host);
+  execFileSync("bash", ["-c", TWO_BRANCHES], { cwd: host.cwd });
+  await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
+  const isOpen = () => existsSync(way.at(".git/MERGE_HEAD"));
+  const merge = ["merge", "--no-commit", "other"];
+
+  const [begun, over] = ["begun", "over"].map((name) => join(host.cwd, "..", name)) as [string, string];
+  const running = way.turn(
+    "写一个文件",
+    call("bash", { command: "git status" }),
+    call("bash", { command: `touch '${begun}'; until [ -e '${over}' ]; do sleep 0.05; done; echo 1 > a.txt` }),
+  );
+  await until(() => existsSync(begun));
+  way.git(...merge);
+  writeFileSync(over, "");
+  await way.execute(await way.prepare(await running));
+  expect([existsSync(way.at("a.txt")), isOpen()]).toEqual([false, true]);
+
+  way.git("merge", "--abort");
+  const own = await way.turn("合并", call("bash", { command: `git ${merge.join(" ")}` }));
+  writeFileSync(way.at(".git/index.lock"), "");
+  expect(await way.execute(await way.prepare(own))).toMatchObject({ openOperations: [{ kind: "merge" }] });
   expect(isOpen()).toBe(true);
 });
 

@@ -17,12 +17,15 @@ export interface CommandWords {
   written: string[];
   /** It speaks of moving, copying or removing files, or has a program write them that was there before. */
   worksUncounted: boolean;
+  /** It may change what git records. */
+  speaksOfGit: boolean;
   /** A tool of a server or plugin: many only look something up, and nobody counts what they write. */
   mayOnlyRead?: boolean;
 }
 
 const MOVING = /copy|rename|unlink|move|delete|\b(cp|mv|rmdir|rmtree|rm|ren|del|rd)\b/i;
 const SERVED = /\b(docker|podman|gradlew?|bazel|buck2?|mvnd|dotnet|msbuild|flutter|sbt|bloop|systemctl)\b/i;
+const GIT = /git|\bgh pr\b|\b(npm|pnpm|yarn) version\b/i;
 const MOST_WORDS = 200;
 const MOST_NAMES = 1000;
 const SCRIPT = /\.(py|m?js|cjs|ts|sh|bash|ps1|rb|pl|php|r|lua|bat|cmd)$/i;
@@ -50,14 +53,15 @@ export async function readCommandWords(line: string, cwd: string): Promise<Comma
   const scripts = await Promise.all(paths.filter((path) => SCRIPT.test(path)).map(readScript));
   const inline = [...line.matchAll(HERE_DOCUMENT), ...line.matchAll(CODE)].map((match) => match.at(-1)!);
   const names = [...inline, ...scripts].flatMap((code) => code.match(NAME) ?? []);
-  const worksUncounted = [line, ...scripts].some((text) => MOVING.test(text) || SERVED.test(text));
+  const speaksOf = (what: RegExp) => [line, ...scripts].some((text) => what.test(text));
   const outputs = [...bare.matchAll(OUTPUT)].map(([, word]) => posix.basename(unquoted(word!)));
   return {
     line,
     places: [...new Set(places)],
     paths,
     written: [...new Set([...outputs, ...names])].slice(0, MOST_NAMES),
-    worksUncounted,
+    worksUncounted: speaksOf(MOVING) || speaksOf(SERVED),
+    speaksOfGit: speaksOf(GIT),
   };
 }
 

@@ -141,6 +141,8 @@ export interface TurnAttribution {
   laterPromptIds?: string[];
   /** What its commands have staged in git, changed by them or not. Absolute paths. */
   staged?: string[];
+  /** When its commands ran that speak of git. Absent in older records. */
+  gitCommands?: { startedAt: number; endedAt: number }[];
   runtime: string;
   startedAt: number;
   endedAt: number;

@@ -14,7 +14,14 @@ const MOST_CALLS = 1000;
 /** So long after its start, a command that the person gives in a terminal has mostly done its work. */
 const COMMAND_MS = 2000;
 
-const UNHEARD: CommandWords = { line: "", places: [], paths: [], written: [], worksUncounted: true };
+const UNHEARD: CommandWords = {
+  line: "",
+  places: [],
+  paths: [],
+  written: [],
+  worksUncounted: true,
+  speaksOfGit: false,
+};
 
 type Place = Pick<ShadowCaptureRoot, "rootPath" | "files">;
 const pathsOf = ({ rootPath, files }: Place) => files?.map((file) => join(rootPath, file)) ?? [rootPath];

@@ -150,6 +150,7 @@ export function accompanyTurn(
   });
 
   function headingOf(after?: ShadowCaptureResult): TurnHeading {
+    const gitCommands = calls.filter(({ command }) => command?.speaksOfGit);
     return {
       schemaVersion: 1,
       workspaceId: folders.workspace.id,
@@ -161,6 +162,7 @@ export function accompanyTurn(
       endedAt: Date.now(),
       ...(laterPromptIds.length > 0 && { laterPromptIds }),
       ...(staged.size > 0 && { staged: [...staged] }),
+      gitCommands: gitCommands.map(({ startedAt: begun, endedAt = Date.now() }) => ({ startedAt: begun, endedAt })),
       ...(before?.ok && { beforeCommitId: before.commitId, beforeTreeSha: before.treeSha }),
       ...(after?.ok && { afterCommitId: after.commitId, afterTreeSha: after.treeSha }),
       boundarySource: "shadow-git",

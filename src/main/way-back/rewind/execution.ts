@@ -41,6 +41,7 @@ export async function executePlan(
     throw new Error(error);
   }
   const status = error === undefined ? "committed" : "recovery-required";
+  const abandonedIn = new Set(abandoned.map(({ root }) => root));
   const result: RewindResult = {
     sessionId,
     planId,
@@ -50,6 +51,7 @@ export async function executePlan(
     ...(error !== undefined && { error }),
     ...(isCut && { conversation: { removedCount: plan.conversation!.removedMessageUuids.length } }),
     ...(items && { items, files: pathsOf(items) }),
+    openOperations: plan.openOperations?.filter(({ root }) => !abandonedIn.has(root)) ?? [],
     undoable: false,
   };
 

@@ -1,6 +1,7 @@
 /** Says what a rewind would do, and touches nothing. */
 import { randomUUID } from "node:crypto";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
+import type { TurnAttribution } from "@riziro/storage/shadow-git";
 import type { RewindCapability, RewindPlan, RewindRequest } from "@riziro/shared/messages";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { canSaveFiles } from "./backup";
@@ -10,6 +11,9 @@ import type { RewindPorts } from "./ports";
 import { RewindError } from "./rewind-error";
 import { checkRevision, readSession } from "./session-view";
 import { recordedTurns, turnFiles } from "./turn-files";
+
+/** Git tells whole seconds. No turn does anything within its first. */
+const GIT_TICK_MS = 1000;
 
 /** `including` are the paths whose doubtful changes go back too. When absent, those that are the agent's by all signs. */
 export async function planRewind(
@@ -86,10 +90,17 @@ async function tracesInGit(ports: RewindPorts, id: string, turnIds: string[]) {
     roots.flatMap((root) => (root.kind === "attached" ? root.rootPath : [])),
   );
   const folders = [sessions.foldersOf(id).cwd, ...new Set(attached)];
+  const isTheirs = (at: number) => turns.some((turn) => hasWorkedInGit(turn, at));
   return {
-    commits: await repositories.countCommits(folders, turns).catch(() => 0),
-    openOperations: await repositories.openOperations(folders, turns).catch(() => []),
+    commits: await repositories.countCommits(folders, isTheirs).catch(() => 0),
+    openOperations: await repositories.openOperations(folders, isTheirs).catch(() => []),
   };
+}
+
+/** Others work in the same repository while a turn goes on. */
+function hasWorkedInGit({ startedAt, endedAt, gitCommands = [{ startedAt, endedAt }] }: TurnAttribution, at: number) {
+  const isDuring = gitCommands.some((command) => at > command.startedAt - GIT_TICK_MS && at <= command.endedAt);
+  return isDuring && at >= startedAt && at <= endedAt;
 }
 
 async function countWithFiles({ captures }: RewindPorts, children: readonly StoredAgentSession[]): Promise<number> {

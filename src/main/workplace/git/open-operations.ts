@@ -8,11 +8,6 @@ import { join } from "node:path";
 import type { OpenGitOperation } from "@riziro/shared/messages";
 import { entryAt, type Repositories } from "./repositories";
 
-interface Period {
-  startedAt: number;
-  endedAt: number;
-}
-
 /** What is needed to go on with it. */
 export interface AbandonedOperation {
   root: string;
@@ -54,14 +49,13 @@ export function createOpenOperations({ ask, run, findGitRoots }: Repositories) {
   }
 
   return {
-    /** The operations that are open in the repositories at these folders, and were begun in one of the periods. */
-    async openOperations(folders: readonly string[], periods: readonly Period[]): Promise<OpenGitOperation[]> {
+    /** The operations that are open in the repositories at these folders, and were begun at a time that counts. */
+    async openOperations(folders: readonly string[], counts: (at: number) => boolean): Promise<OpenGitOperation[]> {
       const roots = new Set((await Promise.all(folders.map(findGitRoots))).flat());
       const open = await Promise.all([...roots].map(operationIn));
-      return open.flatMap((operation) => {
-        const isTheirs = ({ startedAt, endedAt }: Period) => operation!.at >= startedAt && operation!.at <= endedAt;
-        return operation && periods.some(isTheirs) ? [{ root: operation.root, kind: operation.kind }] : [];
-      });
+      return open.flatMap((operation) =>
+        operation && counts(operation.at) ? [{ root: operation.root, kind: operation.kind }] : [],
+      );
     },
 
     async abandonOperation({ root, kind }: OpenGitOperation): Promise<AbandonedOperation> {

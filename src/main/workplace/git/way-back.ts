@@ -8,11 +8,6 @@ import type { Git } from "@riziro/storage/git";
 import { createOpenOperations } from "./open-operations";
 import { createRepositories } from "./repositories";
 
-interface Period {
-  startedAt: number;
-  endedAt: number;
-}
-
 /** By repository, the names of files in it. */
 type StagedFiles = ReadonlyMap<string, readonly string[]>;
 
@@ -40,16 +35,14 @@ export function createRepositoryWayBack(findGit: () => Promise<Git | undefined>)
   return {
     ...createOpenOperations(repositories),
 
-    /** In the repositories at these folders. */
-    async countCommits(folders: readonly string[], periods: readonly Period[]): Promise<number> {
+    /** In the repositories at these folders, made at a time that counts. */
+    async countCommits(folders: readonly string[], counts: (at: number) => boolean): Promise<number> {
       const roots = new Set((await Promise.all(folders.map(findGitRoots))).flat());
       let count = 0;
       for (const root of roots) {
         const log = await ask(root, "log", "-g", `-${MOST_LOOKED_AT}`, "--date=unix", "--format=%gd %gs", "HEAD", "--");
         for (const [, time] of log?.matchAll(/^HEAD@\{(\d+)\} (?:commit|merge|cherry-pick|revert)\b/gm) ?? []) {
-          const at = Number(time) * 1000;
-          // Git tells whole seconds, and no turn commits within its first.
-          if (periods.some(({ startedAt, endedAt }) => at >= startedAt && at <= endedAt)) count++;
+          if (counts(Number(time) * 1000)) count++;
         }
       }
       return count;

@@ -125,6 +125,8 @@ export interface RewindResult {
   recoveryId: string;
   undoable: boolean;
   conversation?: { removedCount: number };
+  /** Of the plan's, those that git has not let go. */
+  openOperations?: OpenGitOperation[];
   /** What has become of each file. */
   items?: RewindPlanItem[];
   files?: { restored: string[]; deleted: string[]; conflicts: string[] };

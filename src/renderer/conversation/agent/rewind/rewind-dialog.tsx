@@ -241,11 +241,17 @@ function FilesSection({ rewinding, onInclude }: { rewinding: Rewinding; onInclud
           {items.length > 0 ? "没有列出的" : "Agent 在其中做过的"}改动{result ? "都还在" : "会留在原处"}。
         </Notice>
       )}
-      {plan.openOperations?.map(({ root, kind }) => (
-        <Notice key={root} title={`没有完成的 Git ${OPERATIONS[kind]}${result ? "已经" : "会"}一并取消`}>
-          它是在这些轮次里开始的。Git {result ? "已经" : "会"}回到{OPERATIONS[kind]}之前，撤销回退时再接着来。
-        </Notice>
-      ))}
+      {plan.openOperations?.map(({ root, kind }) =>
+        result?.openOperations?.some((open) => open.root === root) ? (
+          <Notice key={root} tone="warning" title={`没有完成的 Git ${OPERATIONS[kind]}没能取消`}>
+            它是在这些轮次里开始的，现在还开着。提交之前，请先在终端里取消它。
+          </Notice>
+        ) : (
+          <Notice key={root} title={`没有完成的 Git ${OPERATIONS[kind]}${result ? "已经" : "会"}一并取消`}>
+            它是在这些轮次里开始的。Git {result ? "已经" : "会"}回到{OPERATIONS[kind]}之前，撤销回退时再接着来。
+          </Notice>
+        ),
+      )}
       {Boolean(plan.commits) && (
         <Notice title={`${plan.commits} 个 Git 提交${result ? "还在" : "会保留"}`}>
           它们是在这些轮次里提交的。文件回退以后，会在 Git 里显示为新的改动。
