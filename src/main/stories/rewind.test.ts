@@ -394,6 +394,19 @@ test("a merge that somebody else begins during a turn goes on, and one of its ow
   expect(isOpen()).toBe(true);
 });
 
+test("where git stands elsewhere after a turn, its rewind says so", async () => {
+  const host = await startAgentHost("pi", { project: true });
+  onTestFinished(host.end);
+  const way = driverOf(host);
+  execFileSync("bash", ["-c", `${TWO_BRANCHES} && git checkout -qB main other~1`], { cwd: host.cwd });
+  await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
+  const headsAfter = async (command: string) =>
+    (await way.prepare(await way.turn("更新", call("bash", { command: `sleep 1; ${command}` })))).movedHeads;
+  expect(await headsAfter("git switch -q other; git switch -q main; git stash")).toEqual([]);
+  expect(await headsAfter("git pull -q . other")).toMatchObject([{ head: "main" }]);
+  expect(await headsAfter("git switch -q other")).toMatchObject([{ head: "other" }]);
+});
+
 test("what somebody saves while an undo goes on stays, and all else comes back", async () => {
   const host = await startAgentHost("pi", { project: true });
   onTestFinished(host.end);

@@ -4,4 +4,5 @@
  */
 export { createGit, type Git, type GitRunResult, type HermeticOptions } from "./git";
 export { gitFolderOf, sharedGitFolderOf } from "./git-folder";
+export { COMMITTED, MOVED } from "./head-log";
 export { namesProgram } from "./named-programs";

@@ -2,11 +2,9 @@
 import { closeSync, openSync, readSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { onDisk } from "../files";
-import { gitFolderOf, type Git } from "../git";
+import { COMMITTED, gitFolderOf, MOVED, type Git } from "../git";
 
 const LONGEST_NEWS = 64 * 1024;
-/** A commit takes files as they are. */
-const REPLACES = /\t(checkout|pull|merge|rebase|reset|cherry-pick|revert)\b/;
 const NAMES_BETWEEN = ["diff-tree", "-r", "-z", "--name-only", "--no-renames"];
 
 export function watchCheckouts(rootPath: string, git: Git | undefined) {
@@ -28,7 +26,7 @@ export function watchCheckouts(rootPath: string, git: Git | undefined) {
 
   async function replacedIn(repository: string): Promise<((path: string) => boolean) | undefined> {
     const news = attempt(() => newsIn(join(gitFolderOf(repository), "logs", "HEAD")));
-    const moves = news.split("\n").filter((line) => REPLACES.test(line));
+    const moves = news.split("\n").filter((line) => replacesFiles(line.slice(line.indexOf("\t") + 1)));
     if (moves.length === 0) return undefined;
     const [from, to] = [moves[0]!.split(" ")[0]!, moves.at(-1)!.split(" ")[1]!];
     const folder = dirname(repository);
@@ -52,6 +50,9 @@ export function watchCheckouts(rootPath: string, git: Git | undefined) {
     return (path) => replaced.some((isReplaced) => isReplaced(join(rootPath, path)));
   };
 }
+
+/** A plain commit takes files as they are. */
+const replacesFiles = (entry: string) => MOVED.test(entry) || (COMMITTED.test(entry) && !entry.startsWith("commit"));
 
 function attempt(read: () => string): string {
   try {

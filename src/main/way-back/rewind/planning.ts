@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { TurnAttribution } from "@riziro/storage/shadow-git";
-import type { RewindCapability, RewindPlan, RewindRequest } from "@riziro/shared/messages";
+import type { MovedHead, RewindCapability, RewindPlan, RewindRequest } from "@riziro/shared/messages";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { canSaveFiles } from "./backup";
 import { findCut, runOf } from "./cut";
@@ -91,10 +91,13 @@ async function tracesInGit(ports: RewindPorts, id: string, turnIds: string[]) {
   );
   const folders = [sessions.foldersOf(id).cwd, ...new Set(attached)];
   const isTheirs = (at: number) => turns.some((turn) => hasWorkedInGit(turn, at));
-  return {
-    commits: await repositories.countCommits(folders, isTheirs).catch(() => 0),
-    openOperations: await repositories.openOperations(folders, isTheirs).catch(() => []),
-  };
+  const openOperations = await repositories.openOperations(folders, isTheirs).catch(() => []);
+  const { commits, movedHeads } = await repositories
+    .headTraces(folders, isTheirs)
+    .catch(() => ({ commits: 0, movedHeads: [] }));
+  // A rebase that is called off takes HEAD back.
+  const goesBack = ({ root }: MovedHead) => openOperations.some((each) => each.root === root && each.kind === "rebase");
+  return { commits, openOperations, movedHeads: movedHeads.filter((moved) => !goesBack(moved)) };
 }
 
 /** Others work in the same repository while a turn goes on. */

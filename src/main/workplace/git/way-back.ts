@@ -4,7 +4,8 @@
  */
 import { lstat } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
-import type { Git } from "@riziro/storage/git";
+import { COMMITTED, MOVED, type Git } from "@riziro/storage/git";
+import type { MovedHead } from "@riziro/shared/messages";
 import { createOpenOperations } from "./open-operations";
 import { createRepositories } from "./repositories";
 
@@ -12,6 +13,13 @@ import { createRepositories } from "./repositories";
 type StagedFiles = ReadonlyMap<string, readonly string[]>;
 
 export type RepositoryWayBack = ReturnType<typeof createRepositoryWayBack>;
+
+interface HeadEntry {
+  at: number;
+  /** On which HEAD has stood since. */
+  commit: string;
+  what: string;
+}
 
 const NAMES_AT_ONCE = 200;
 const MOST_LOOKED_AT = 2000;
@@ -32,20 +40,34 @@ export function createRepositoryWayBack(findGit: () => Promise<Git | undefined>)
     return found;
   }
 
+  /** The newest first. */
+  async function readHeadLog(root: string): Promise<HeadEntry[]> {
+    const format = ["--date=unix", "--format=%gd %H %gs"];
+    const log = (await ask(root, "log", "-g", `-${MOST_LOOKED_AT}`, ...format, "HEAD", "--")) ?? "";
+    return [...log.matchAll(/^HEAD@\{(\d+)\} (\w+) (.*)$/gm)].map(([, time, commit, what]) => ({
+      at: Number(time) * 1000,
+      commit: commit!,
+      what: what!,
+    }));
+  }
+
   return {
     ...createOpenOperations(repositories),
 
-    /** In the repositories at these folders, made at a time that counts. */
-    async countCommits(folders: readonly string[], counts: (at: number) => boolean): Promise<number> {
+    /** In the repositories at these folders, what was done at a time that counts. */
+    async headTraces(folders: readonly string[], counts: (at: number) => boolean) {
       const roots = new Set((await Promise.all(folders.map(findGitRoots))).flat());
-      let count = 0;
+      const movedHeads: MovedHead[] = [];
+      let commits = 0;
       for (const root of roots) {
-        const log = await ask(root, "log", "-g", `-${MOST_LOOKED_AT}`, "--date=unix", "--format=%gd %gs", "HEAD", "--");
-        for (const [, time] of log?.matchAll(/^HEAD@\{(\d+)\} (?:commit|merge|cherry-pick|revert)\b/gm) ?? []) {
-          if (counts(Number(time) * 1000)) count++;
-        }
+        const log = await readHeadLog(root);
+        const isTheirs = ({ at }: HeadEntry) => counts(at);
+        commits += log.filter((entry) => COMMITTED.test(entry.what) && isTheirs(entry)).length;
+        if (!hasMoved(log, isTheirs)) continue;
+        const branch = (await ask(root, "symbolic-ref", "--short", "HEAD"))?.trim();
+        movedHeads.push({ root, head: branch ?? log[0]!.commit.slice(0, 7) });
       }
-      return count;
+      return { commits, movedHeads };
     },
 
     /** Absolute paths, in the repositories at this folder. */
@@ -90,4 +112,18 @@ export function createRepositoryWayBack(findGit: () => Promise<Git | undefined>)
       }
     },
   };
+}
+
+/** Whether HEAD stands elsewhere than before them, and not only because of commits. */
+function hasMoved(log: readonly HeadEntry[], isTheirs: (entry: HeadEntry) => boolean): boolean {
+  const first = log.findLastIndex(isTheirs);
+  const isCheckout = ({ what }: HeadEntry) => what.startsWith("checkout");
+  // "git stash" also resets to where HEAD stands already.
+  const moves = log
+    .slice(0, first + 1)
+    .filter((entry, place) => MOVED.test(entry.what) && (isCheckout(entry) || entry.commit !== log[place + 1]?.commit));
+  if (!moves.some(isTheirs)) return false;
+  const branches = moves.flatMap(({ what }) => /moving from (\S+) to (\S+)/.exec(what)?.slice(1) ?? []);
+  if (branches[1] !== branches.at(-2)) return true;
+  return !moves.every(isCheckout) && moves[0]!.commit !== log[first + 1]?.commit;
 }

@@ -64,6 +64,8 @@ export interface RewindPlan {
   unrecordedTurns?: number | undefined;
   /** So many commits were made in them, which stay. */
   commits?: number | undefined;
+  /** Where they have left git standing elsewhere. It stays there. */
+  movedHeads?: MovedHead[] | undefined;
   /** What those turns have begun in git and not ended. It is called off with them. */
   openOperations?: OpenGitOperation[] | undefined;
   /** So many children still work on what those turns have ordered. They stop, and go on after an undo. */
@@ -72,6 +74,13 @@ export interface RewindPlan {
   childrenWithFiles?: number | undefined;
   /** How the prompts begin that lie behind the target. */
   prompts: string[];
+}
+
+export interface MovedHead {
+  /** The repository's folder. */
+  root: string;
+  /** The branch on which it stands now, or the commit. */
+  head: string;
 }
 
 export interface OpenGitOperation {

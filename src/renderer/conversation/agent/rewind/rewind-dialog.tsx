@@ -252,6 +252,12 @@ function FilesSection({ rewinding, onInclude }: { rewinding: Rewinding; onInclud
           </Notice>
         ),
       )}
+      {plan.movedHeads?.map(({ root, head }) => (
+        <Notice key={root} tone="warning" title={`Git ${result ? "仍" : "会"}停在 ${head}`}>
+          这些轮次里拉取过更新或切换过分支，这不会退回。文件回退以后，随之来的改动会在 Git
+          里显示为被撤掉，提交之前请先核对。
+        </Notice>
+      ))}
       {Boolean(plan.commits) && (
         <Notice title={`${plan.commits} 个 Git 提交${result ? "还在" : "会保留"}`}>
           它们是在这些轮次里提交的。文件回退以后，会在 Git 里显示为新的改动。
