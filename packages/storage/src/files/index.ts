@@ -35,5 +35,6 @@ export { folded, isOfProcess, isWithin, realPathOf, realPathsOf, realPathsOfFew 
 export { encodedAlone, separated, textOfRecord } from "./record-texts";
 export { isReplacementName, removeFolder, replaceFolder, settleReplacements } from "./replace-folder";
 export { PathOutsideError, resolveInside, resolveWithoutLinks } from "./resolve-inside";
+export { anySpelling, listedPath } from "./spelling";
 export { watchFile } from "./watch-file";
 export { writtenPath } from "./written-path";

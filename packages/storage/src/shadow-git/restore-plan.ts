@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 import { lstatSync, readdirSync, type Stats } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { errorCode, onDisk, readFolderSync } from "../files";
+import { anySpelling, errorCode, listedPath, onDisk } from "../files";
 import { blobIdOf, isObjectId, type ObjectStore } from "./object-store";
 import { allStepsOf, keep, skip, type ChangedFiles, type Obstacle, type PlannedFile } from "./planned-file";
 import { NOT_REACHED, ONLY_LISTED } from "./records";
@@ -66,7 +66,7 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
   const shas = steps.flatMap(({ before, after }) => [before?.sha, after?.sha]).filter(isObjectId);
   const sizes = await tools.store.sizesOf([...new Set(shas)]);
   const spared = new Set(except);
-  const namesakes = Map.groupBy(files.keys(), folded);
+  const namesakes = Map.groupBy(files.keys(), anySpelling);
   const groups = groupsOf(records);
   const included = new Set(including?.map((path) => groups.get(path)));
 
@@ -80,7 +80,7 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
     async function decide(own: readonly TurnFileChange[]): Promise<Decision> {
       const refusal = own.length === 0 ? notOurs(changes) : gateOf(own.at(-1)!);
       if (refusal) return { outcome: refusal };
-      const hasNamesake = namesakes.get(folded(path))!.length > 1;
+      const hasNamesake = namesakes.get(anySpelling(path))!.length > 1;
       target ??= rootPath ? findTarget(rootPath, relativePath, hasNamesake, tools.limits) : LEFT_BEHIND;
       if ("action" in target) return { outcome: target };
       const { outcome, wanted, isPartial } = await reverseAll(own, target, { ...tools, sizes }).catch(
@@ -230,17 +230,11 @@ function folderAt(path: string): Obstacle {
   return { files: inside.map(({ parentPath, name }) => join(parentPath, name)), detail: "路径不是普通文件" };
 }
 
-export const folded = (name: string) => name.normalize().toLowerCase();
-
-/** Where the disk ignores case, a file that was renamed to "README" is still found as "readme". */
 function namesakeAt(rootPath: string, relativePath: string): Obstacle | undefined {
-  const spelled = relativePath.split("/").reduce((folder, wanted) => {
-    const names = readFolderSync(folder).filter(({ name }) => folded(name) === folded(wanted));
-    return join(folder, names.length === 1 ? names[0]!.name : wanted);
-  }, rootPath);
-  return spelled === join(rootPath, relativePath)
+  const listed = listedPath(rootPath, relativePath);
+  return !listed || listed === join(rootPath, relativePath)
     ? undefined
-    : { files: [spelled], detail: "已有仅大小写不同的同名文件" };
+    : { files: [listed], detail: "已有仅大小写不同的同名文件" };
 }
 
 type Reversing = PlanningTools & { sizes: ReadonlyMap<string, number> };

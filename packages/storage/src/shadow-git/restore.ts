@@ -4,6 +4,7 @@ import { chmodSync, existsSync, lstatSync, mkdirSync, readFileSync, rmdirSync, r
 import type { Stats } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import {
+  anySpelling,
   atomicWriteFileSync,
   createFlushedFile,
   diskReason,
@@ -18,7 +19,6 @@ import { MOVED_HERE, type PlannedFile } from "./planned-file";
 import type { ShadowRestoreEntry, ShadowRestoreRecord } from "./records";
 import {
   findPlace,
-  folded,
   isUnreadable,
   planRestore,
   revisionText,
@@ -196,7 +196,7 @@ function carryOut({ entry, work }: PlannedFile, scratch: Scratch, restoreId: str
 }
 
 const isListed = (path: string) =>
-  readFolderSync(dirname(path)).some(({ name }) => folded(name) === folded(basename(path)));
+  readFolderSync(dirname(path)).some(({ name }) => anySpelling(name) === anySpelling(basename(path)));
 
 const isSameFile = (one: Stats | undefined, other: Stats | undefined) =>
   (["dev", "ino", "size", "mtimeMs", "mode"] as const).every((field) => one?.[field] === other?.[field]);

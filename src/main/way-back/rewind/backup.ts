@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { buffer } from "node:stream/consumers";
-import { atomicWriteFile } from "@riziro/storage/files";
+import { anySpelling, atomicWriteFile } from "@riziro/storage/files";
 import type { RewindStore } from "@riziro/storage/rewind";
 import { sideBySide } from "@riziro/storage/work";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
@@ -41,7 +41,13 @@ const placeOf = ({ path, relativePath }: RewindPlanItem): FilePlace => ({
   rootPath: path.slice(0, -relativePath.length),
   relativePath,
 });
-const touchedPlaces = (files: readonly RewindPlanItem[] | undefined) => touched(files).map(placeOf);
+function touchedPlaces(files: readonly RewindPlanItem[] = []): FilePlace[] {
+  const namesakes = Map.groupBy(files, ({ path }) => anySpelling(path));
+  return touched(files).map((item) => ({
+    ...placeOf(item),
+    ...(namesakes.get(anySpelling(item.path))!.length > 1 && { hasNamesake: true }),
+  }));
+}
 
 export async function canSaveFiles(files: readonly RewindPlanItem[] | undefined): Promise<boolean> {
   const checks = await Promise.allSettled(touchedPlaces(files).map(checkFile));

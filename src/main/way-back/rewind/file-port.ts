@@ -3,13 +3,15 @@ import { createHash, randomUUID } from "node:crypto";
 import { lstat, mkdir, open, readdir, readFile, rm, rmdir } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
 import { setImmediate as breathe } from "node:timers/promises";
-import { errorCode, onDisk, realpath, renamePatiently } from "@riziro/storage/files";
+import { errorCode, listedPath, onDisk, realpath, renamePatiently } from "@riziro/storage/files";
 import type { FileVersion } from "@riziro/storage/rewind";
 import { RewindError } from "./rewind-error";
 
 export interface FilePlace {
   rootPath: string;
   relativePath: string;
+  /** Another spelling of its name is a file of its own. A disk that ignores case would answer for that one too. */
+  hasNamesake?: boolean | undefined;
 }
 
 interface FileContent {
@@ -29,12 +31,12 @@ interface FoundFile {
   path: string;
   /** Absent without a file there. */
   mode?: number;
-  /** A folder there, or the file that stands in the place of one around it. */
+  /** A folder there, the file that stands in the place of one around it, or one with another spelling of its name. */
   obstacle?: string;
 }
 
 /** Throws for every place that may not be read or written. */
-export async function checkFile({ rootPath, relativePath }: FilePlace): Promise<FoundFile> {
+export async function checkFile({ rootPath, relativePath, hasNamesake }: FilePlace): Promise<FoundFile> {
   const segments = relativePath.split(/[/\\]/);
   if (isAbsolute(relativePath) || segments.some((segment) => ["", ".", ".."].includes(segment))) {
     throw new RewindError("INVALID_RELATIVE_PATH", "回退路径必须是规范的相对文件路径");
@@ -54,6 +56,8 @@ export async function checkFile({ rootPath, relativePath }: FilePlace): Promise<
   }
   const found = await look(path);
   if (!found) return { path };
+  const listed = hasNamesake ? listedPath(root, relativePath) : path;
+  if (listed !== path) return { path, ...(listed && { obstacle: listed }) };
   if (found.isDirectory()) return { path, obstacle: path };
   if (!found.isFile()) throw new RewindError("UNSAFE_FILE", NO_PLAIN_FILE);
   return { path, mode: found.mode & 0o777 };
@@ -93,7 +97,9 @@ async function removeEmptyTree(folder: string): Promise<void> {
 export async function swapFile(place: FilePlace, next: FileContent | undefined, expected: string): Promise<void> {
   const { path, obstacle } = await checkFile(place);
   if (!next && obstacle) throw new RewindError("UNSAFE_FILE", NO_PLAIN_FILE);
-  if ((await currentRevision(place)) !== expected) throw new RewindError("CAS_MISMATCH", "文件在回退前已变化");
+  const isTaken = obstacle !== undefined && obstacle !== path;
+  if (isTaken || (await currentRevision(place)) !== expected)
+    throw new RewindError("CAS_MISMATCH", "文件在回退前已变化");
   if (!next) return rm(onDisk(path), { force: true });
 
   await mkdir(onDisk(dirname(path)), { recursive: true });
