@@ -407,6 +407,30 @@ test("where git stands elsewhere after a turn, its rewind says so", async () => 
   expect(await headsAfter("git switch -q other")).toMatchObject([{ head: "other" }]);
 });
 
+test("what a turn has taken out of git's stash lies there again after its rewind, and an undo takes it out", async () => {
+  const host = await startAgentHost("pi", { project: true });
+  onTestFinished(host.end);
+  const way = driverOf(host);
+  const { git } = way;
+  for (const [name, text] of Object.entries({ "a.txt": "旧", ".gitignore": ".riziro" }))
+    writeFileSync(way.at(name), text);
+  for (const words of ["init -q", "add .", "commit -qm -"]) git(...words.split(" "));
+  for (const name of ["a.txt", "new.txt"]) writeFileSync(way.at(name), "我的");
+  git("stash", "-u");
+  const state = () => [git("stash", "list"), git("status", "--short")];
+  const [before] = state();
+  await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
+  const target = await way.turn("取出", call("bash", { command: "git stash pop" }));
+  await way.turn("再来", ...["sleep 1; git stash -u", "git stash pop"].map((command) => call("bash", { command })));
+  const after = state();
+  expect(after).toEqual(["", " M a.txt\n?? new.txt\n"]);
+
+  await way.execute(await way.prepare(target));
+  expect(state()[0]).toBe(before);
+  await way.undoLast();
+  expect(state()).toEqual(after);
+});
+
 test("what somebody saves while an undo goes on stays, and all else comes back", async () => {
   const host = await startAgentHost("pi", { project: true });
   onTestFinished(host.end);

@@ -9,13 +9,15 @@ export function wireCaptures(
   { layout, builtDirectory, desktop, environment, sessions, files, runs, approvals }: Areas,
   threadProgram = join(builtDirectory, "shadow-thread.js"),
 ) {
+  const { stagedIn, stashesIn } = createRepositoryWayBack(environment.git);
   const captures = createCaptures({
     layout,
     threadProgram,
     sessions,
     git: environment.git,
     storageOf: sessions.storageOf,
-    stagedIn: createRepositoryWayBack(environment.git).stagedIn,
+    stagedIn,
+    stashesIn,
     writtenByHost: ({ storageDir, errorsLogPath }) => [
       errorsLogPath,
       ...PICTURE_PLACES.map((place) => join(storageDir, place)),

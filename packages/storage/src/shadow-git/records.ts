@@ -1,4 +1,5 @@
 /** What a shadow repository is told, answers and keeps. */
+import type { StashedWork } from "@riziro/shared/messages";
 
 export interface ShadowCaptureRoot {
   /** The name of its subtree: the workspace's id, or for an attached folder one that follows from its path. */
@@ -141,6 +142,8 @@ export interface TurnAttribution {
   laterPromptIds?: string[];
   /** What its commands have staged in git, changed by them or not. Absolute paths. */
   staged?: string[];
+  /** What its commands have taken out of git's stash, or thrown away there. The newest first. */
+  unstashed?: StashedWork[];
   /** When its commands ran that speak of git. Absent in older records. */
   gitCommands?: { startedAt: number; endedAt: number }[];
   runtime: string;

@@ -86,6 +86,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
       followFiles() {},
       attachedTo: () => ({ directories: attached, files: attachedFiles }),
       stagedIn: async () => [],
+      stashesIn: async () => [],
       writtenByHost: () => [],
     });
     onTestFinished(started.close);

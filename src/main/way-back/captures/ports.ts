@@ -1,7 +1,7 @@
 import type { Git } from "@riziro/storage/git";
 import type { ConfigLayout } from "@riziro/storage/root";
 import type { WorkspaceStorage } from "@riziro/storage/workspaces";
-import type { AgentWorkspace } from "@riziro/shared/messages";
+import type { AgentWorkspace, StashedWork } from "@riziro/shared/messages";
 import type { AttachedPaths } from "../../workplace/files";
 import type { SessionFolders, Sessions } from "../../workplace/sessions";
 
@@ -13,6 +13,8 @@ export interface CapturesPorts {
   sessions: Pick<Sessions, "foldersOf" | "listWorkspaces" | "getWorkspace">;
   /** What is staged in the repositories there. Absolute paths. */
   stagedIn(folder: string): Promise<string[]>;
+  /** What is put aside in them, the newest first. */
+  stashesIn(folder: string): Promise<StashedWork[]>;
   storageOf(workspace: AgentWorkspace): WorkspaceStorage;
   /** What the host itself writes in a session's folder. */
   writtenByHost(folders: SessionFolders): string[];

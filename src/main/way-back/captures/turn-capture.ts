@@ -10,6 +10,7 @@ import type { CommandWords, LocatedFile, SeenChange, Sighting } from "@riziro/st
 import type { ShadowCaptureResult, ShadowCaptureRoot, TurnHeading } from "@riziro/storage/shadow-git";
 import type { TurnEvidence, WritingCall } from "@riziro/storage/shadow-git";
 import { promptTextOf } from "@riziro/shared/agent-messages";
+import type { StashedWork } from "@riziro/shared/messages";
 import { runtimeToolEffect, writesFiles } from "@riziro/shared/permissions";
 import type { AccompaniedTurn, TurnHooks } from "../../agents/runs";
 import type { CapturesPorts } from "./ports";
@@ -21,6 +22,7 @@ const UNSAVED =
   "这个工作区很大，第一次文件快照还在进行，Agent 的命令没有等它。命令里写明的文件已先保存；它另外改动的文件，可能无法回退到改动之前。";
 /** "git add -A" also stages what the person has changed. */
 const STAGES = /\bgit\b[^;&|\n]*\s(add|stage)\b/;
+const STASHES = /\bgit\b[^;&|\n]*\sstash\b/;
 /** Beyond so many changes a turn is recorded only at its end, or every further call would pay for all of them. */
 const MOST_KEPT_AS_IT_RUNS = 5000;
 
@@ -64,7 +66,9 @@ export function accompanyTurn(
   const staged = new Set<string>();
   /** By the id of the tool use, what was staged before it. */
   const stagedBefore = new Map<string, Promise<string[]>>();
-  const stagings = new Set<Promise<void>>();
+  const unstashed: StashedWork[] = [];
+  const stashesBefore = new Map<string, Promise<StashedWork[]>>();
+  const notings = new Set<Promise<void>>();
   /** By the id of the tool use: the stamps of what its command names outside the roots. */
   const stampsBefore = new Map<string, Stamps>();
   let roots: ShadowCaptureRoot[] = [];
@@ -162,6 +166,7 @@ export function accompanyTurn(
       endedAt: Date.now(),
       ...(laterPromptIds.length > 0 && { laterPromptIds }),
       ...(staged.size > 0 && { staged: [...staged] }),
+      ...(unstashed.length > 0 && { unstashed }),
       gitCommands: gitCommands.map(({ startedAt: begun, endedAt = Date.now() }) => ({ startedAt: begun, endedAt })),
       ...(before?.ok && { beforeCommitId: before.commitId, beforeTreeSha: before.treeSha }),
       ...(after?.ok && { afterCommitId: after.commitId, afterTreeSha: after.treeSha }),
@@ -222,6 +227,11 @@ export function accompanyTurn(
     for (const path of await ports.stagedIn(own.cwd)) if (!before.has(path)) staged.add(path);
   }
 
+  async function noteUnstashed(toolUseId: string): Promise<void> {
+    const left = new Set((await ports.stashesIn(own.cwd)).map(({ commit }) => commit));
+    unstashed.push(...(await stashesBefore.get(toolUseId)!).filter(({ commit }) => !left.has(commit)));
+  }
+
   async function noteOrigins(shadow: Shadow, call: WritingCall): Promise<void> {
     const outside = call.command?.paths.filter(isOutside) ?? [];
     const seen = sightings.filter(({ during }) => during.includes(call)).flatMap(({ changes }) => changes);
@@ -261,11 +271,18 @@ export function accompanyTurn(
   return {
     async beforeTool(toolName, input, toolUseId, tool) {
       await placesFound;
-      if (runtimeToolEffect(toolName) === "runs commands" && STAGES.test(String(input["command"]))) {
-        const before = ports.stagedIn(own.cwd).catch(() => []);
-        stagedBefore.set(toolUseId, before);
-        await before;
-      }
+      const line = runtimeToolEffect(toolName) === "runs commands" ? String(input["command"]) : "";
+      if (STAGES.test(line))
+        stagedBefore.set(
+          toolUseId,
+          ports.stagedIn(own.cwd).catch(() => []),
+        );
+      if (STASHES.test(line))
+        stashesBefore.set(
+          toolUseId,
+          ports.stashesIn(own.cwd).catch(() => []),
+        );
+      await Promise.all([stagedBefore.get(toolUseId), stashesBefore.get(toolUseId)]);
       const writing = await writingOf(toolName, input, own.cwd, tool);
       if (!writing || before?.ok === false) return;
       const { source, command, path } = writing;
@@ -291,7 +308,8 @@ export function accompanyTurn(
     },
 
     afterTool(toolUseId, hasFailed) {
-      if (stagedBefore.has(toolUseId)) stagings.add(noteStaged(toolUseId).catch(() => {}));
+      if (stagedBefore.has(toolUseId)) notings.add(noteStaged(toolUseId).catch(() => {}));
+      if (stashesBefore.has(toolUseId)) notings.add(noteUnstashed(toolUseId).catch(() => {}));
       const call = awaitingResult.get(toolUseId);
       if (!call) return undefined;
       awaitingResult.delete(toolUseId);
@@ -326,7 +344,7 @@ export function accompanyTurn(
           try {
             for (const { file } of open) if (file) await shadow.look(roots, file.absolutePath).catch(() => {});
             const after = before?.ok ? await shadow.captureSince(endedAt, "turn-after", roots) : undefined;
-            await Promise.all(stagings);
+            await Promise.all(notings);
             await shadow.call("recordTurn", headingOf(after), evidence());
           } finally {
             workspace.witnesses.delete(witness);

@@ -141,9 +141,9 @@ export async function preparePutBack(
   { isFilesOnly }: { isFilesOnly: boolean },
 ) {
   const { sessionId } = recovery;
-  const { transcript, recordFields, abandoned = [] } = recovery.metadata;
+  const { transcript, recordFields, abandoned = [], plan } = recovery.metadata;
   const messageVersion = isFilesOnly ? undefined : recovery.metadata.messageVersion;
-  const { pending } = await compareFiles(recovery);
+  const { pending, changedFiles } = await compareFiles(recovery);
   await sideBySide(pending, FILES_AT_ONCE, async ({ before }) => void (await store.readVersion(before)));
   const log = messageVersion && (await store.readVersion(messageVersion));
   const messages = log && (JSON.parse(log.toString()) as SDKMessage[]);
@@ -166,6 +166,8 @@ export async function preparePutBack(
       });
     }
     for (const operation of abandoned) await repositories.resumeOperation(operation);
+    // Where a file stays as it is, this may be all that is left of what was in it.
+    if (changedFiles.length === 0) for (const stash of plan.stashes ?? []) await repositories.dropStash(stash);
     if (isFilesOnly) return;
     const change = (patch: SessionPatch) => sessions.updateSession(sessionId, patch, { touchUpdatedAt: false });
     change({ pendingRewindNotice: recordFields.pendingRewindNotice });

@@ -75,6 +75,8 @@ async function apply(ports: RewindPorts, recovery: Recovery) {
     Pick<Recovery["metadata"], "fileActions"> & { abandoned: AbandonedOperation[] } = { abandoned: [] };
   try {
     if (shadowTurns) {
+      // First: nothing may take that work out of the files while it lies nowhere else.
+      for (const stash of plan.stashes?.toReversed() ?? []) await ports.repositories.putBackStash(stash);
       const going = files?.flatMap(({ action, path }) => (action === "keep" ? [] : path)) ?? [];
       const staged = await stagedByTurns(ports, sessionId, shadowTurns)
         .then((paths) => ports.repositories.stagedAsTheyAre([...new Set([...going, ...paths])]))

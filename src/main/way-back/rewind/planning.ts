@@ -95,9 +95,12 @@ async function tracesInGit(ports: RewindPorts, id: string, turnIds: string[]) {
   const { commits, movedHeads } = await repositories
     .headTraces(folders, isTheirs)
     .catch(() => ({ commits: 0, movedHeads: [] }));
+  const unstashed = turns.flatMap((turn) => turn.unstashed ?? []);
+  const begun = Math.min(...turns.map(({ startedAt }) => startedAt));
+  const stashes = await repositories.lostStashes(unstashed, begun).catch(() => []);
   // A rebase that is called off takes HEAD back.
   const goesBack = ({ root }: MovedHead) => openOperations.some((each) => each.root === root && each.kind === "rebase");
-  return { commits, openOperations, movedHeads: movedHeads.filter((moved) => !goesBack(moved)) };
+  return { commits, openOperations, stashes, movedHeads: movedHeads.filter((moved) => !goesBack(moved)) };
 }
 
 /** Others work in the same repository while a turn goes on. */

@@ -1,6 +1,6 @@
 /**
  * What a rewind of files means for the person's repositories. Commits stay, so it says how many there are; what was
- * staged of the changes that go is no longer staged.
+ * staged of the changes that go is no longer staged, and what was taken out of the stash lies there again.
  */
 import { lstat } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
@@ -8,6 +8,7 @@ import { COMMITTED, MOVED, type Git } from "@riziro/storage/git";
 import type { MovedHead } from "@riziro/shared/messages";
 import { createOpenOperations } from "./open-operations";
 import { createRepositories } from "./repositories";
+import { createStashes } from "./stashes";
 
 /** By repository, the names of files in it. */
 type StagedFiles = ReadonlyMap<string, readonly string[]>;
@@ -53,6 +54,7 @@ export function createRepositoryWayBack(findGit: () => Promise<Git | undefined>)
 
   return {
     ...createOpenOperations(repositories),
+    ...createStashes(repositories),
 
     /** In the repositories at these folders, what was done at a time that counts. */
     async headTraces(folders: readonly string[], counts: (at: number) => boolean) {

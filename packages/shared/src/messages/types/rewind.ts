@@ -68,6 +68,8 @@ export interface RewindPlan {
   movedHeads?: MovedHead[] | undefined;
   /** What those turns have begun in git and not ended. It is called off with them. */
   openOperations?: OpenGitOperation[] | undefined;
+  /** What those turns have taken out of git's stash. It is put back there. */
+  stashes?: StashedWork[] | undefined;
   /** So many children still work on what those turns have ordered. They stop, and go on after an undo. */
   runningChildren?: number | undefined;
   /** So many children have changed files for the turns that go. That can be taken back in their own sessions. */
@@ -81,6 +83,12 @@ export interface MovedHead {
   root: string;
   /** The branch on which it stands now, or the commit. */
   head: string;
+}
+
+export interface StashedWork {
+  /** The repository's folder. */
+  root: string;
+  commit: string;
 }
 
 export interface OpenGitOperation {

@@ -252,6 +252,11 @@ function FilesSection({ rewinding, onInclude }: { rewinding: Rewinding; onInclud
           </Notice>
         ),
       )}
+      {Boolean(plan.stashes?.length) && (
+        <Notice title={`${plan.stashes!.length} 份 Git 贮藏（stash）${result ? "已经" : "会"}放回去`}>
+          它们是在这些轮次里取出或删除的。
+        </Notice>
+      )}
       {plan.movedHeads?.map(({ root, head }) => (
         <Notice key={root} tone="warning" title={`Git ${result ? "仍" : "会"}停在 ${head}`}>
           这些轮次里拉取过更新或切换过分支，这不会退回。文件回退以后，随之来的改动会在 Git
