@@ -62,6 +62,7 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
   const textTools = createTextTools(extractText, (toolUseId, change) => changes.set(toolUseId, change));
   const tools = [createBashTool(asked, shell), ...textTools, ...asked.tools];
   const request = { ...asked, allowance, tools };
+  const isCompaction = request.prompt.trim() === "/compact";
   const stop = new AbortController();
   /** The messages that no result has answered yet. The turn goes on while there are any. */
   const unanswered = new Set<string>();
@@ -188,7 +189,7 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
   /** A program that was stopped may not have come to write the last reply. */
   async function checkRecord(isThrough: boolean): Promise<void> {
     const { sessionId, prompt, reply } = said;
-    if (!sessionId || request.prompt.trim() === "/compact") return;
+    if (!sessionId || isCompaction) return;
     const { runtime } = request.stateDirectories;
     await dropIncompleteRecord(runtime, { sessionId, prompt, last: (isThrough && reply) || prompt });
     if (unheard.size > 0) (await heardAmong([...unheard.keys()], runtime, said)).forEach(hear);
@@ -243,7 +244,8 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
       if (!handle || stop.signal.aborted) throw new Error("这个子代理已经结束");
       await handle.stopTask(taskId);
     },
-    takesInput: () => !stop.signal.aborted && phase !== "over",
+    // Whatever is said in a compaction counts as word of it.
+    takesInput: () => !isCompaction && !stop.signal.aborted && phase !== "over",
     async whenReady() {
       const isReady = await Promise.race([ready, wait(READY_MS, undefined, { ref: false })]);
       if (isReady === undefined) throw new Error("[Claude 适配器] 等待 SDK 初始化超时，请稍后重试");

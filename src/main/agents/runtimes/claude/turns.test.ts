@@ -291,6 +291,18 @@ test("a reply at its length limit, and a compaction that is needless or fails, a
   expect(failed.all.slice(-2)).toMatchObject([{ _errorCode: "billing_error" }, { is_error: true }]);
 });
 
+test("a compaction takes no message along: what is said meanwhile is for the next turn", async () => {
+  const { adapter, provider, turn } = await startClaude();
+  provider.play(says("好"), { steps: [{ waitMs: 1000 }, { say: "<summary>说了好</summary>" }] });
+  const { resume } = await turn();
+  let joining: Promise<unknown> | undefined;
+  const { results } = await turn({ resume, prompt: "/compact" }, () => {
+    joining ??= adapter.joinTurn(SESSION, queued("今天周几"), {}).catch((refusal: Error) => refusal.message);
+  });
+  expect(await joining).toContain("队列消息所属运行已失效");
+  expect(results).toMatchObject([{ subtype: "success" }]);
+});
+
 test("a search is judged at the place where it will look", async () => {
   const { provider, turn } = await startClaude();
   provider.play(calls("Grep", { pattern: "KEY", path: " ~/.ssh" }), says("好"));
