@@ -7,7 +7,7 @@ import type { RunCompletion } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Script } from "../../../tools/model-provider";
-import { KEY, locksAtWork, MODEL, runsAtWork, startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { KEY, MODEL, portsAtWork, runsAtWork, startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
 vi.mock("../agents/runs", { spy: true });
@@ -63,10 +63,28 @@ test("a turn that no person asked for says so to the reader and to the model, an
   expect(readFileSync(host.layout.agentRunsPath, "utf8")).toContain("agent-run-executor");
 });
 
+test("a model and a preset that are chosen while a turn is being prepared hold for the next one", async () => {
+  const { page, sessionId, channelId } = host;
+  const prepared = Promise.withResolvers<undefined>();
+  const preparing = vi.spyOn(portsAtWork().channels, "proxyInForce").mockReturnValueOnce(prepared.promise);
+  host.provider.play({ steps: [{ say: "好的" }] });
+  const sending = host.send("一");
+  await until(() => preparing.mock.calls.length > 0);
+  const models = [MODEL, "riziro-large"].map((id) => ({ id, name: id, enabled: true }));
+  await page.call("channel:update", channelId, { models });
+  await page.call("agent:update-session-model", sessionId, channelId, "riziro-large");
+  const presetReference = { presetId: "code", presetScope: "builtin-meta" } as const;
+  await page.call("agent:rebind-session-preset-reference", sessionId, presetReference);
+  prepared.resolve(undefined);
+  await (await sending).end();
+  expect(await host.record()).toMatchObject({ modelId: "riziro-large", presetId: "code", presetReference });
+  expect(host.asked()).toEqual([expect.stringContaining(`"model":"${MODEL}"`)]);
+});
+
 test("what is delivered to a session waits for the rewind, the fork or the move that has it", async () => {
   const { sessionId } = host;
   const forked = Promise.withResolvers<void>();
-  const forking = locksAtWork().hold(sessionId, "会话正在分叉，请稍候再试", () => forked.promise);
+  const forking = portsAtWork().locks.hold(sessionId, "会话正在分叉，请稍候再试", () => forked.promise);
   host.provider.play({ steps: [{ say: "好的" }] });
   const delivery = runsAtWork().deliver({ sessionId, userMessage: "测试跑完了" });
   const begun = Promise.race([delivery.then(() => "begun"), pause(200, "waiting")]);
@@ -91,7 +109,7 @@ test("what a child session was to do does not begin behind a fork when its paren
 
   const child = (await host.page.call("agent:list-sessions")).find((one) => one.parentSessionId === sessionId)!;
   const forked = Promise.withResolvers<void>();
-  const forking = locksAtWork().hold(child.id, "会话正在分叉，请稍候再试", () => forked.promise);
+  const forking = portsAtWork().locks.hold(child.id, "会话正在分叉，请稍候再试", () => forked.promise);
   const { sourceDelegationId: delegationId } = child;
   play(call("continue_delegation", { delegationId, message: "再查一遍" }), { steps: [{ say: "好的" }] });
   const turn = await host.send("让它再查");

@@ -3,13 +3,15 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { PermissionRequest } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { atHome, connect, fromElsewhere, pair, type Phone } from "../../../tools/phone";
 import { scan } from "../../../tools/phone/scan";
 import { askedCommand } from "../../../tools/testing/asked-command";
 import { freePort } from "../../../tools/testing/loopback-server";
-import { MODEL, startAgentHost, until, type AgentHost } from "./test-agent-host";
+import { MODEL, portsAtWork, startAgentHost, until, type AgentHost } from "./test-agent-host";
 import { provideHome } from "./test-home";
+
+vi.mock("../agents/runs", { spy: true });
 
 provideHome({ RIZIRO_REMOTE_HOST: "127.0.0.1" });
 
@@ -172,6 +174,23 @@ test("a session that a phone begins gets a channel on which it can run", async (
   await expect(phone.command("send_message", { ...stale, text: "继续" })).rejects.toThrow("渠道已停用");
   await expect(phone.command("update_session", stale)).rejects.toThrow("渠道已停用");
   expect(await host.record()).toMatchObject({ channelId: host.channelId });
+});
+
+test("what a phone sends while its session is forked goes to the model that is chosen meanwhile", async () => {
+  await turnOn();
+  const { page, sessionId, channelId } = host;
+  const code = await showCode();
+  phone = await connect(await pair(code), atHome(code));
+  const forked = Promise.withResolvers<void>();
+  const forking = portsAtWork().locks.hold(sessionId, "会话正在分叉，请稍候再试", () => forked.promise);
+  const sending = phone.command("send_message", { sessionId, text: "继续", channelId, modelId: MODEL });
+  await phone.command("get_session", { sessionId });
+  const models = [MODEL, "riziro-large"].map((id) => ({ id, name: id, enabled: true }));
+  await page.call("channel:update", channelId, { models });
+  await page.call("agent:update-session-model", sessionId, channelId, "riziro-large");
+  forked.resolve();
+  await Promise.all([forking, sending]);
+  expect(await host.record()).toMatchObject({ modelId: "riziro-large" });
 });
 
 test("from elsewhere a phone knows the desktop by its key, also at another address", async () => {

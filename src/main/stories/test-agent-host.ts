@@ -49,7 +49,7 @@ async function startCoreHere(root: string, shadowThreadProgram: string) {
 const placeOfHostWithData = () => (process.env.ON_CORE ? -2 : -1);
 /** The runs of the host that has the data. The test has put a spy on `../runs`. */
 export const runsAtWork = () => vi.mocked(createRuns).mock.results.at(placeOfHostWithData())!.value as Runs;
-export const locksAtWork = () => vi.mocked(createRuns).mock.calls.at(placeOfHostWithData())![0].locks;
+export const portsAtWork = () => vi.mocked(createRuns).mock.calls.at(placeOfHostWithData())![0];
 
 /** Says with each request for whom it is meant, as the bridge of a real page does. */
 function withScope(page: MemoryPage): MemoryPage {

@@ -1,11 +1,18 @@
 /** What the start and the end of a turn change in the session's record: one write each. */
+import { isDeepStrictEqual } from "node:util";
 import type { Actor } from "@riziro/shared/provenance";
 import type { SessionPatch, StoredAgentSession } from "../../../workplace/sessions";
 import type { RunContext } from "./admission";
 import { isOfGoal, type OutcomeSummary } from "./outcome";
 
-export function changesAtStart({ chosen, policy, folders }: RunContext): SessionPatch {
+/** What was chosen while the turn was being prepared is for the next one, and stays. */
+export function changesAtStart(
+  { session, chosen, policy, folders }: RunContext,
+  now: StoredAgentSession,
+): SessionPatch {
   const { presetReference } = policy;
+  const isAsBefore = (...fields: (keyof StoredAgentSession)[]) =>
+    fields.every((field) => isDeepStrictEqual(now[field], session[field]));
   return {
     draft: false,
     agentRuntimeLocked: true,
@@ -14,10 +21,9 @@ export function changesAtStart({ chosen, policy, folders }: RunContext): Session
     lastInterruptReason: undefined,
     lastInterruptLabel: undefined,
     lastInterruptAt: undefined,
-    ...chosen,
+    ...(isAsBefore("channelId", "modelId") && chosen),
     lastCwd: folders.cwd,
-    presetId: presetReference.presetId,
-    presetReference,
+    ...(isAsBefore("presetReference") && { presetId: presetReference.presetId, presetReference }),
     pptCapabilityActive: policy.pptCapabilityActive || undefined,
   };
 }

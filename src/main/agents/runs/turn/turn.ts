@@ -182,7 +182,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
   function start(): void {
     if (phase.name === "preparing") phase = { name: "answering" };
     entry.start();
-    changeRecord(() => changesAtStart(order));
+    changeRecord(() => changesAtStart(order, sessions.getSession(sessionId) ?? session));
     spending.hear(sessionId, context);
     unheard.add(request);
     for (const message of messagesOfRequest(request, context)) transcript.add(message);

@@ -170,13 +170,15 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
       }),
       async run({ sessionId, text, messageId = randomUUID(), interrupt = false, ...wanted }) {
         const session = known(sessionId);
-        const choice = wanted.channelId || wanted.modelId ? choiceFor(session, wanted) : session;
+        const { channelId, modelId } = wanted.channelId || wanted.modelId ? choiceFor(session, wanted) : session;
+        // The message may have to wait, and the session's own model is the one that it has by then.
+        const isOther = channelId !== session.channelId || modelId !== session.modelId;
         const request = {
           sessionId,
           userMessage: text,
           uuid: messageId,
-          ...(choice.channelId && { channelId: choice.channelId }),
-          ...(choice.modelId && { modelId: choice.modelId }),
+          ...(isOther && channelId && { channelId }),
+          ...(isOther && modelId && { modelId }),
         };
         await messages.send(request, interrupt);
         return { messageId };
