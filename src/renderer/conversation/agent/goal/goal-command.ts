@@ -12,10 +12,9 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
-import { agentStateOf, showAgentSession } from "../../../state/agents";
 import { goalAtomOf } from "../../../state/goals/goals";
-import { bindingAtomOf } from "../binding";
 import { buildMessageText, releaseFiles } from "../sending/agent-message";
+import { bindModel } from "../sending/bind-model";
 import { goalDialogsOf } from "./goal-dialogs";
 
 export const isGoalCommand = ({ text }: AgentMessage): boolean => parseGoalCommand(text).type !== "not_goal";
@@ -125,16 +124,4 @@ function askToReplace(store: Store, sessionId: string, before: AgentGoal): Promi
       },
     }),
   );
-}
-
-/** The host takes model and engine of a goal's turns from its session, which may have been made before there was a model. */
-async function bindModel(store: Store, sessionId: string): Promise<void> {
-  const { status, runtime, channelId, modelId } = store.get(bindingAtomOf(sessionId));
-  if (status !== "ok" || !channelId || !modelId) throw new Error("该会话绑定的模型不可用，请重新选择模型");
-  const { updateRuntime, updateModel } = desktopAPI.composer.agent;
-  const session = store.get(agentStateOf(sessionId).record);
-  if (session?.agentRuntime !== runtime) showAgentSession(store, await updateRuntime(sessionId, runtime));
-  if (session?.channelId !== channelId || session.modelId !== modelId) {
-    showAgentSession(store, await updateModel(sessionId, channelId, modelId));
-  }
 }

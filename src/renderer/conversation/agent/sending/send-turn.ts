@@ -1,6 +1,7 @@
 import { messageOfDraft } from "@riziro/shared/quotes";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { isCompaction, mentionsOf, reasonOf, type AgentMessage } from "@riziro/shared/waiting-messages";
+import { takeEarlierFiles } from "../../../attachments";
 import { comesTrue } from "../../../lib/comes-true";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
@@ -10,7 +11,7 @@ import { areChannelsReadAtom } from "../../../state/channels/channel-list";
 import { isLocalThereAtom } from "../../../state/core-target/core-target-atoms";
 import { recordSentUserMessage } from "../../../timeline";
 import { bindingAtomOf } from "../binding";
-import { buildMessageText, releaseFiles } from "./agent-message";
+import { bindModel, usableBinding } from "./bind-model";
 
 /** Sessions in which the person has asked for a stop since they sent something. */
 export const stoppedSessions = new Set<string>();
@@ -29,20 +30,17 @@ export function showSent(store: Store, sessionId: string, message: AgentMessage,
 
 /** Begins a turn. It shows as running at once; when this fails the host has nothing of it, and neither has the screen. */
 export async function sendTurn(store: Store, sessionId: string, message: AgentMessage): Promise<void> {
-  const binding = bindingAtomOf(sessionId);
-  if (!store.get(binding).status) await comesTrue(store, areChannelsReadAtom);
-  const { status, runtime, channelId, modelId } = store.get(binding);
-  if (status === "channels_unreadable") throw new Error("模型渠道的配置无法读取，原因见设置");
-  if (status !== "ok") throw new Error(status ? "该会话绑定的模型不可用，请重新选择模型" : "正在加载渠道，请稍后重试");
-  const { id: uuid, shownText: rawUserMessage } = message;
-  const text = messageOfDraft(message.text);
+  if (!store.get(bindingAtomOf(sessionId)).status) await comesTrue(store, areChannelsReadAtom);
+  usableBinding(store, sessionId);
   const startedAt = Date.now();
   stoppedSessions.delete(sessionId);
   const undo = showSent(store, sessionId, message, startedAt);
   try {
     // At the first wait the page is drawn. A plain text leaves before that, and the host works meanwhile.
-    const userMessage = message.attachments.length === 0 ? text : await buildMessageText(store, sessionId, message);
     if (!store.get(isLocalThereAtom)) await comesTrue(store, isLocalThereAtom);
+    if (message.attachments.length > 0) return await leaveToHost(store, sessionId, message);
+    // Another one may have been chosen meanwhile.
+    const { runtime, channelId, modelId } = usableBinding(store, sessionId);
     const { workspaceId, agentRuntime } = store.get(agentStateOf(sessionId).record) ?? {};
     // A session that was made before there was a channel may have the other engine.
     if (normalizeAgentRuntime(agentRuntime) !== runtime)
@@ -50,14 +48,14 @@ export async function sendTurn(store: Store, sessionId: string, message: AgentMe
     if (stoppedSessions.has(sessionId)) throw new Error("已停止");
     await desktopAPI.sendAgentMessage({
       sessionId,
-      userMessage,
-      rawUserMessage,
+      userMessage: messageOfDraft(message.text),
+      rawUserMessage: message.shownText,
       channelId,
       modelId,
       workspaceId: workspaceId ?? undefined,
       agentRuntime: runtime,
       startedAt,
-      uuid,
+      uuid: message.id,
       additionalDirectories: message.additionalDirectories,
       ...mentionsOf(message),
     });
@@ -65,7 +63,26 @@ export async function sendTurn(store: Store, sessionId: string, message: AgentMe
     undo();
     throw error;
   }
-  releaseFiles(message);
+}
+
+/** On their way to an agent, and shown here by who has sent them. */
+export const sentHere = new Set<string>();
+
+/**
+ * Files take their time. With the host the message outlasts this window meanwhile, and what is written next comes behind it.
+ */
+async function leaveToHost(store: Store, sessionId: string, message: AgentMessage): Promise<void> {
+  sentHere.add(message.id);
+  try {
+    await Promise.all([bindModel(store, sessionId), takeEarlierFiles()]);
+    if (stoppedSessions.has(sessionId)) throw new Error("已停止");
+    await desktopAPI.addWaitingMessage(sessionId, message, true);
+  } catch (error) {
+    await desktopAPI.takeWaitingMessage(sessionId, message.id);
+    throw error;
+  } finally {
+    sentHere.delete(message.id);
+  }
 }
 
 /** An agent that has answered, and only waits for its background tasks, begins a new turn beside them. */
