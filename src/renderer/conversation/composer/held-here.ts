@@ -10,17 +10,17 @@ export function returnOnce(message: object, putBack: () => void): void {
 }
 
 /**
- * Waits for a message's files. Until they are there only this page has the message: a window that closes puts it back into
- * the draft, which outlasts it, and the answer is undefined. `giveBack` does so with `returnOnce`.
+ * Waits for a message's files, or for the person. Until then only this page has the message: a window that closes puts it
+ * back into the draft, which outlasts it, and the answer is undefined. `giveBack` does so with `returnOnce`.
  */
 export async function whileHeldHere<Answer>(
   message: object,
   giveBack: () => void,
-  files: Promise<Answer>,
+  wait: Promise<Answer>,
 ): Promise<Answer | undefined> {
   window.addEventListener("riziro:closing", giveBack);
   try {
-    const answer = await files;
+    const answer = await wait;
     return returned.has(message) ? undefined : answer;
   } finally {
     window.removeEventListener("riziro:closing", giveBack);

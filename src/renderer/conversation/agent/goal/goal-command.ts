@@ -13,7 +13,8 @@ import { failureText } from "../../../lib/failure-text";
 import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
 import { goalAtomOf } from "../../../state/goals/goals";
-import { buildMessageText, releaseFiles } from "../sending/agent-message";
+import { whileHeldHere } from "../../composer/held-here";
+import { buildMessageText, releaseFiles, returnToComposer } from "../sending/agent-message";
 import { bindModel } from "../sending/bind-model";
 import { goalDialogsOf } from "./goal-dialogs";
 
@@ -72,7 +73,13 @@ async function startGoal(
   const list = files.replace(/<\/?attached_files>/g, "").trim();
   const wanted = { ...command, goal: list ? `${command.goal}\n\n附件：\n${list}` : command.goal };
   const before = unfinished(await desktopAPI.getGoal(sessionId));
-  if (before && !(await askToReplace(store, sessionId, before))) return false;
+  if (before) {
+    const giveBack = () => {
+      returnToComposer(store, sessionId, message);
+      store.get(goalDialogsOf(sessionId).replacement)?.answer(false);
+    };
+    if (!(await whileHeldHere(message, giveBack, askToReplace(store, sessionId, before)))) return false;
+  }
   await replaceGoal(sessionId, wanted, before?.id);
   releaseFiles(message);
   return true;

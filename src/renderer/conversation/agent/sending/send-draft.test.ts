@@ -1,3 +1,4 @@
+import type { AgentGoal } from "@riziro/shared/goals";
 import type { Channel } from "@riziro/shared/messages";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import type { AgentMessage } from "@riziro/shared/waiting-messages";
@@ -6,13 +7,14 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { entryOf } from "../../../attachments";
 import { agentDraftsAtom, agentSessionsAtom } from "../../../state/agents";
 import { desktopChannelsAtom } from "../../../state/channels/channel-list";
+import { goalDialogsOf } from "../goal/goal-dialogs";
 import { agentTrayOf } from "./agent-message";
 import { sendDraft } from "./send-draft";
 
 const host = vi.hoisted(() => ({
   placed: Promise.withResolvers<{ filename: string; path: string }[]>(),
   placeFiles: vi.fn(() => host.placed.promise),
-  getGoal: async () => null,
+  getGoal: vi.fn(async (): Promise<Partial<AgentGoal> | null> => null),
   startGoal: vi.fn(async () => {}),
   sendAgentMessage: vi.fn(async () => {}),
   addWaitingMessage: vi.fn((_sessionId: string, _message: AgentMessage) => new Promise(() => {})),
@@ -62,6 +64,15 @@ test("a window that closes while a goal's files are on their way has the goal in
   await sending;
   expect(draft()).toEqual(["/goal 看看这份报告", ["报告.pdf"]]);
   expect(host.startGoal).not.toHaveBeenCalled();
+});
+
+test("a goal is in its draft again when the window closes over the question whether it replaces another", async () => {
+  agentTrayOf("s").update(() => []);
+  host.getGoal.mockResolvedValueOnce({ id: "g", status: "paused" });
+  void sendDraft(store, "s", "/goal 整理全部合同");
+  await vi.waitFor(() => expect(store.get(goalDialogsOf("s").replacement)).not.toBeNull());
+  window.dispatchEvent(new Event("riziro:closing", { cancelable: true }));
+  expect(store.get(agentDraftsAtom).get("s")).toBe("/goal 整理全部合同");
 });
 
 test("what is written while a message's files are on their way waits behind it with the host", async () => {
