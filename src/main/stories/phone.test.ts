@@ -32,7 +32,7 @@ const showCode = async () => scan((await host.page.call("remote:pairing-qr")).da
 const requestsOn = (from: Phone) =>
   from.command<{
     permissions: (PermissionRequest & { choices: { label: string }[] })[];
-    questions: object[];
+    questions: { requestId: string }[];
     plans: object[];
     goals: { id: string }[];
   }>("list_requests");
@@ -93,9 +93,12 @@ test.each<AgentRuntime>(["pi", "claude"])("a phone answers a question and a plan
   );
   await phone.command("send_message", { sessionId, text: "改一下文件" });
   const asked = await until(async () => (await requestsOn(phone!)).questions[0]);
+  await host.page.call("drafts:write", "begun-answers", [[asked.requestId, { place: 0 }]], 1);
   await phone.command("answer_questions", { request: asked, answers: { "哪一份？": "甲" } });
   const plan = await until(async () => (await requestsOn(phone!)).plans[0]);
   expect(plan).toMatchObject({ plan: "# 改甲", choices: [{}, {}, {}, {}] });
+  // What a window had begun to answer is of no use any more.
+  expect(await host.page.call("drafts:read", "begun-answers", asked.requestId)).toBeNull();
   await phone.command("answer_plan", { request: plan, action: "approve_edit" });
   await until(() => phone!.events.some(({ payload }) => payload.event?.type === "run_idle"));
   const { messages } = await phone.command<{ messages: object[] }>("get_messages", { sessionId });

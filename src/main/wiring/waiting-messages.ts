@@ -1,3 +1,4 @@
+import { diskReason } from "@riziro/shared";
 import { parseCoreSessionId } from "@riziro/shared/core-target";
 import { createWaitingMessages, type SessionHost } from "../agents/waiting-messages";
 import { withCoresElsewhere } from "../outside/core/without-window/elsewhere";
@@ -7,7 +8,7 @@ import { windowsOfTarget } from "./windows-of-target";
 
 export function wireWaitingMessages(areas: Areas, shared: SharedWork): void {
   const { core, shell, desktop, sessions, files, runs } = areas;
-  const everywhere = withCoresElsewhere(shared, core.elsewhere).runs;
+  const everywhere = withCoresElsewhere(shared, core.elsewhere);
 
   const here: SessionHost = {
     getSession: sessions.getSession,
@@ -64,11 +65,18 @@ export function wireWaitingMessages(areas: Areas, shared: SharedWork): void {
     heldFiles: shell.heldFiles,
     windows: desktop.messages,
     hostOf: (sessionId) => (core.runs(sessionId) ? onCore(sessionId) : here),
-    ownerOf: everywhere.ownerOf,
+    ownerOf: everywhere.runs.ownerOf,
     tellPerson,
     stayConnected,
   });
-  everywhere.follow(waiting.hear);
+  everywhere.runs.follow(waiting.hear);
+  // What was begun in answer to an agent goes with its question, also when that ends while no window is there.
+  everywhere.approvals.follow((_, event) => {
+    if (event.type !== "ask_user_resolved" && event.type !== "exit_plan_mode_resolved") return;
+    shell.drafts
+      .write("begun-answers", [[event.requestId, null]])
+      .catch((error: unknown) => console.warn("[草稿] 清理没有提交的回答失败:", diskReason(error)));
+  });
   runs.givePrecedence(waiting.comesFirst);
   waiting.registerHandlers(desktop.messages);
   desktop.messages.handle("agent:stop", (_, sessionId, runId) =>

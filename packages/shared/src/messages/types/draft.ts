@@ -1,9 +1,16 @@
 /**
  * Drafts of chats and of agent sessions, and the names of what is attached to them; messages that wait for a turn to end;
- * changed texts of previewed files, and of messages that were sent before; the quick task.
+ * changed texts of previewed files, and of messages that were sent before; begun answers to what agents ask; the quick task.
  */
 export type DraftKind =
-  "chat" | "agent" | "attachments" | "waiting-messages" | "edited-files" | "edited-messages" | "quick-task";
+  | "chat"
+  | "agent"
+  | "attachments"
+  | "waiting-messages"
+  | "edited-files"
+  | "edited-messages"
+  | "begun-answers"
+  | "quick-task";
 
 /** Null when there is nothing any more. */
 export type DraftChange = readonly [key: string, value: unknown];

@@ -10,6 +10,7 @@ const kinds: readonly DraftKind[] = [
   "waiting-messages",
   "edited-files",
   "edited-messages",
+  "begun-answers",
   "quick-task",
 ];
 
@@ -21,8 +22,8 @@ export function registerDraftHandlers(messages: PageMessages, store: DraftStore,
   }
 
   function tellOthers(window: DesktopWindow, kind: DraftKind, changes: readonly DraftChange[]): void {
-    // Nobody follows what another window types into a file, an earlier message or a quick task, and it may be long.
-    const isFollowed = !kind.startsWith("edited-") && kind !== "quick-task";
+    // Nobody follows what another window types into a file, an earlier message, an answer or a quick task, and it may be long.
+    const isFollowed = !kind.startsWith("edited-") && kind !== "begun-answers" && kind !== "quick-task";
     const told = isFollowed ? changes : changes.filter(([, value]) => value === null);
     if (told.length > 0) messages.sendToOthers(window, "drafts:changed", kind, told);
   }
