@@ -8,11 +8,12 @@ import {
   realpathSync,
   renameSync,
   rmdirSync,
+  rmSync,
   writeFileSync,
 } from "node:fs";
 import { basename, dirname, join, sep } from "node:path";
 import { test } from "vitest";
-import { exported, imported } from "./carry";
+import { exported, imported, opened } from "./carry";
 import { inJson, MODEL, startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
 
@@ -167,4 +168,44 @@ test("while a project is away, nothing that is saved takes its place", async ({ 
   expect((await page.call("agent:get-mcp-config", workspace.slug)).servers).toHaveProperty("server");
   const { messages } = await page.call("agent:get-sdk-messages", sessionId, { tail: 50 });
   expect(JSON.stringify(messages)).toContain("第一句");
+});
+
+test("what was said in a project whose disk has died comes back from a backup, into a new copy of its files", async ({
+  expect,
+  onTestFinished,
+  skip,
+}) => {
+  skip(Boolean(process.env.ON_CORE), "while a Core has the data, nothing is packed here");
+  const host = await startAgentHost("pi", { project: true });
+  onTestFinished(host.end);
+  const { page, cwd, workspace, sessionId } = host;
+  await host.turn("第一句");
+  const { path } = await exported(host, "mine.riziro-backup");
+  rmSync(cwd, { recursive: true });
+  const clone = join(home, "clone");
+  mkdirSync(clone);
+  writeFileSync(join(clone, "a.txt"), "");
+  const { workspace: copy } = await page.call("agent:open-project-workspace", { rootPath: clone });
+
+  const intoCopy = async () => {
+    const { tempDir, manifest } = await opened(host, path);
+    const workspaceMappings = manifest.workspaces!.map(({ workspaceSlug: sourceSlug }) =>
+      sourceSlug === workspace.slug
+        ? { sourceSlug, action: "merge" as const, targetWorkspaceId: copy.id }
+        : { sourceSlug, action: "skip" as const },
+    );
+    return page.call("migration:confirmImport", { tempDir, manifest, pathMappings: {}, workspaceMappings });
+  };
+  const advice = expect.stringContaining("先从 Riziro 移除那个项目");
+  expect((await imported(host, path)).warnings).toContainEqual(advice);
+  expect((await intoCopy()).warnings).toContainEqual(advice);
+
+  await page.call("agent:remove-project-workspace", workspace.id);
+  expect((await intoCopy()).restored).toContain("Agent 会话");
+  await host.restart();
+  const sessions = await host.page.call("agent:list-sessions");
+  expect(sessions.find(({ id }) => id === sessionId)).toMatchObject({ workspaceId: copy.id });
+  host.provider.play({ steps: [{ say: "好" }] });
+  await host.turn("第二句");
+  expect(host.asked().at(-1)).toContain("第一句");
 });

@@ -302,6 +302,7 @@ test("what is said while the same session comes from another computer stays", as
     ids: [first],
     partedTitles: ["二", "三"],
     heldTitles: ["四"],
+    awayTitles: [],
   });
   expect(place).toHaveBeenCalledTimes(1);
 });

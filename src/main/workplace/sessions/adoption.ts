@@ -17,6 +17,8 @@ interface AdoptionParts extends Pick<SessionsPorts, "presets"> {
   folders: Pick<Folders, "of">;
   announce: Announcements;
   isBeingDeleted(id: string): boolean;
+  /** Its project was removed, and the folder is gone. */
+  isLost(session: StoredAgentSession): boolean;
   /** Where its messages lie or should lie, as long as its project is there. */
   logOf(id: string): string | undefined;
   isBusy(id: string): boolean;
@@ -45,14 +47,23 @@ export async function adoptSessions(
   const isHeld = (one: ForeignSession): one is ForeignSession & { record: HeldSession } =>
     isSessionId(one.record["id"]);
   const held = given.filter(isHeld).filter(({ record: { id } }) => !parts.isBeingDeleted(id));
+  // Nothing waits for it where it was, so it goes on where the package goes.
+  for (const { record, workspaceId, isOwn } of held) {
+    const session = known.get(record.id.toLowerCase());
+    if (!isOwn || !session || !parts.isLost(session)) continue;
+    const preset = presetOf(record, presets(), workspaces.known(workspaceId).slug);
+    index.put({ ...withoutRuntime(session), ...preset, workspaceId, storageLayout: "managed" });
+    known.set(record.id.toLowerCase(), index.get(session.id)!);
+  }
   const wanted = held.filter(({ record: { id } }) => !known.has(id.toLowerCase()));
   const comeAlong = new Set(wanted.map(({ record }) => record.id));
   const behind: Behind[] = [];
   const complete: StoredAgentSession[] = [];
-  const [partedTitles, heldTitles]: [string[], string[]] = [[], []];
+  const [partedTitles, heldTitles, awayTitles]: [string[], string[], string[]] = [[], [], []];
   for (const { record, log, isOwn } of held) {
     const session = known.get(record.id.toLowerCase());
     const own = session && parts.logOf(session.id);
+    if (session && !own) awayTitles.push(session.title);
     if (!own) continue;
     const stamp = fileStamp(own);
     const relation = statSync(log).size === 0 ? "complete" : await compareLogs(own, log);
@@ -81,7 +92,7 @@ export async function adoptSessions(
     const placed = await whileFree(session.id, () => place(session, folders.of(session), "all"));
     if (!placed) heldTitles.push(session.title);
   }
-  if (wanted.length + behind.length === 0) return { ids: [], partedTitles, heldTitles };
+  if (wanted.length + behind.length === 0) return { ids: [], partedTitles, heldTitles, awayTitles };
   // Logs without any list would look like a lost one.
   index.write(index.read());
 
@@ -162,5 +173,5 @@ export async function adoptSessions(
     listPlaced();
     throw error;
   }
-  return { ids: listPlaced(), partedTitles, heldTitles };
+  return { ids: listPlaced(), partedTitles, heldTitles, awayTitles };
 }

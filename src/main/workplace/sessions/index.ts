@@ -275,6 +275,7 @@ export function createSessions(ports: SessionsPorts) {
         folders,
         announce,
         isBeingDeleted: queue.names,
+        isLost: projects.isLost,
         presets: ports.presets,
         logOf: (id) => (messageFiles.isAtHand(id) ? messageFiles.messagePath(id) : undefined),
         isBusy,

@@ -227,6 +227,8 @@ export interface AdoptedSessions {
   partedTitles: string[];
   /** Sessions that have all that was said there, but whose files stayed in the package: somebody works in them. */
   heldTitles: string[];
+  /** Sessions that stayed in the package, because they belong to a project that is away or was removed. */
+  awayTitles: string[];
 }
 
 /** Puts the session's files in their place, and tells what its runtime can go on with. */

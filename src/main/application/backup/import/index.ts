@@ -28,7 +28,7 @@ import { removeImport, unfinishedImports, type ImportJournal } from "./journal";
 import { mergeFiles, type MergeOptions } from "./merge-files";
 import { isWorkspaceThere, planWorkspaces, renamedIds, renamedSlugs, type PlannedWorkspace } from "./plan";
 import { refillEmptied } from "./refill-emptied";
-import { restoreConversations, restoreSessions, restoreTexts } from "./sessions";
+import { IF_LOST, restoreConversations, restoreSessions, restoreTexts } from "./sessions";
 import { readJson } from "./read-json";
 
 /** Where the person finds what a package has otherwise than this computer. */
@@ -217,7 +217,7 @@ async function restore(
   async function restoreWorkspace(planned: PlannedWorkspace): Promise<void> {
     const { target, prefix, sourceSlug, hasProjectFiles, isAway } = planned;
     if (!isWorkspaceThere(target)) {
-      warn(`项目「${target.name}」的文件夹不在原处，它的内容没有导入。找回文件夹后再导入一次，会补齐。`);
+      warn(`项目「${target.name}」的文件夹不在原处，它的内容没有导入。${IF_LOST}`);
       return;
     }
     const unpacked = join(folder, prefix);

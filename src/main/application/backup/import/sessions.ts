@@ -4,7 +4,7 @@ import { readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { blobHashesIn, blobPathForHash, copyBlobs } from "@riziro/storage/blobs";
 import { createLineLog, hashFile, putInPlace } from "@riziro/storage/files";
-import { isRecord } from "@riziro/shared";
+import { isRecord, nameSome } from "@riziro/shared";
 import { withPathsMoved } from "@riziro/shared/agent-messages";
 import { isSafePathSegment } from "@riziro/shared/paths";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
@@ -14,6 +14,9 @@ import { attachedPathsIn, ownerOfFolder, WORK_FOLDERS } from "./attached-paths";
 import { mergeFiles, type MergeOptions } from "./merge-files";
 import { isWorkspaceThere, recordsIn, type PlannedWorkspace } from "./plan";
 import { readJson } from "./read-json";
+
+/** What is away may come back with all that is newer in it, so only the person can give it up. */
+export const IF_LOST = "找回文件夹后再导入一次，会补齐；找不回了，就先从 Riziro 移除那个项目，再导入。";
 
 interface Restoring {
   /** The person has packed it themselves. */
@@ -108,10 +111,17 @@ export async function restoreSessions(
       attachedSessions: directories.flatMap((path) => ownerOf(path) ?? []),
     });
   }
-  const { ids, partedTitles, heldTitles } = await sessions.adoptSessions(foreign, place);
+  const { ids, partedTitles, heldTitles, awayTitles } = await sessions.adoptSessions(foreign, place);
   warnOfParted(partedTitles, merge);
   for (const title of heldTitles) {
     merge.warn(`「${title}」正在运行，它的文件没有导入。等它停下后再导入一次，会补齐。`);
+  }
+  if (awayTitles.length > 0) {
+    const all = nameSome(
+      awayTitles.map((title) => `「${title}」`),
+      "个会话",
+    );
+    merge.warn(`${all}没有导入：所属项目已移除，或它的文件夹不在原处。${IF_LOST}`);
   }
   for (const { target } of ids.length > 0 ? plan : []) {
     if (target.rootPath) (await sessions.reconcileProject(target.id)).forEach(merge.warn);

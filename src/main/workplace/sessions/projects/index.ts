@@ -143,7 +143,8 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
     const isElsewhere = newRoot !== oldRoot;
     if (!isThere && isElsewhere && !holdsAnyOf(own, newRoot)) {
       const place = oldRoot ? `。项目原来的位置是：${oldRoot}` : "";
-      const advice = "请选择项目现在所在的文件夹；要使用这里的文件，请把它作为新项目打开。";
+      const advice =
+        "请选择项目现在所在的文件夹；要使用这里的文件，请把它作为新项目打开。原来的文件夹找不回了，就移除这个项目，再从备份导入它的会话。";
       throw new Error(`这个文件夹里没有「${name}」的会话${place}。${advice}`);
     }
 
@@ -165,6 +166,7 @@ export function createProjects(ports: SessionsPorts, parts: ProjectParts) {
       const project = workspaces.list().find(({ rootPath }) => rootPath && isWithin(rootPath, path));
       if (isProjectThere(project?.rootPath)) ignoreInEveryBranch(project.rootPath!);
     },
+    isLost: removed.isLost,
     reconcile,
     reconcileAll,
     remove,

@@ -50,6 +50,12 @@ export function createRemovedProjects(workspacesDir: string, index: SessionIndex
       const project = removedProjects().find(({ id }) => id === workspaceId);
       return project !== undefined && isBehind(root, project, session);
     },
+    /** The session was in a removed project, and that folder has it no more: it can only come back from a backup. */
+    isLost({ id, workspaceId, storageLayout }: StoredAgentSession): boolean {
+      if (storageLayout !== "project" || !workspaceId || workspaces.get(workspaceId)) return false;
+      const project = removedProjects().find((one) => one.id === workspaceId);
+      return !isFolder(project && join(project.rootPath!, PROJECT_FOLDER, "sessions", id));
+    },
     remember({ id, slug, rootPath }: AgentWorkspace): void {
       atomicWriteFileSync(noteOf(slug), JSON.stringify({ id, rootPath }));
     },
