@@ -100,23 +100,30 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     expect((await third()).consecutiveFailures ?? 0).toBe(0);
     await page.call("automation:delete", again);
 
+    const { id: nextId } = await page.call("automation:create", {
+      ...created,
+      name: "复查",
+      boundSessionId: sessionId,
+    } as never);
     // A host that ends in the middle of a run neither repeats it nor forgets it, and blames nobody for it.
     for (const [count, isKilled] of [false, true].entries()) {
       const begun = join(folderOf(sessionId), `begun${count}`);
       provider.play({ steps: [{ call: "Bash", with: { command: `touch begun${count}; sleep 60` } }] });
       await windows()[0]!.page.call("automation:run-now", created.id);
       await until(() => existsSync(begun));
-      // Wanted once more, it waits for the first one, and nobody expects it after the restart.
-      await windows()[0]!.page.call("automation:run-now", created.id);
+      // What waits for the same session is expected by nobody after the restart.
+      expect(await windows()[0]!.page.call("automation:run-now", nextId)).toBe("waiting");
       const before = host.asked().length;
       await host.restart({ isKilled });
       expect((await runs(4 + count))[0]).toMatchObject({ status: "error", sessionId });
       expect((await automation()).consecutiveFailures).toBe(0);
       expect((await automation()).nextRunAt).toBeGreaterThan(Date.now());
       const titles = host.desktop.notices.shown.map(({ title }) => title);
-      expect(titles).toEqual(["定时任务「清点」没有执行完", "定时任务「清点」没有执行"]);
+      expect(titles).toEqual(["定时任务「清点」没有执行完", "定时任务「复查」没有执行"]);
       expect(host.asked()).toHaveLength(before);
     }
+
+    await windows()[0]!.page.call("automation:delete", nextId);
 
     // The run was done, and only the automation had not heard of it yet.
     const index = JSON.parse(readFileSync(layout.automationsPath, "utf8"));
@@ -246,6 +253,36 @@ test("a project brings its automations along, turned off, and they rest while it
     await host.page.call("automation:update", { id: "foreign", prompt: "数两遍" });
     expect(await open()).toBe(first);
     expect((await host.page.call("automation:list"))[0]).toMatchObject({ active: false, prompt: "数两遍" });
+  } finally {
+    await host.end();
+  }
+});
+
+test("who wants a run at once hears when it waits for its session, and that none begins beside another", async ({
+  expect,
+}) => {
+  const host = await startAgentHost("pi");
+  const { page, provider, channelId, cwd, sessionId: boundSessionId } = host;
+  try {
+    const untilThere = (name: string) => ({
+      steps: [{ call: "Bash", with: { command: `until [ -e ${name} ]; do sleep 0.1; done` } }],
+    });
+    provider.play(untilThere("one"), { steps: [{ say: "好" }] });
+    const turn = await host.send("整理书架");
+    const { workspaceId, agentRuntime } = (await page.call("agent:get-session-meta", boundSessionId))!;
+    const task = { name: "清点", prompt: "数一数", scheduleType: "daily", timeOfDay: "09:00", boundSessionId } as const;
+    const place = { channelId, modelId: MODEL, workspaceId: workspaceId!, agentRuntime: agentRuntime! };
+    const { id } = await page.call("automation:create", { ...task, ...place });
+    const ask = () => page.call("automation:run-now", id);
+    expect(await ask()).toBe("waiting");
+    writeFileSync(join(cwd, "one"), "");
+    await turn.end();
+
+    provider.play(untilThere("two"), { steps: [{ say: "一共 42 个" }] });
+    expect([await ask(), await ask()]).toEqual(["begun", "running"]);
+    writeFileSync(join(cwd, "two"), "");
+    await until(async () => (await page.call("automation:list"))[0]!.runHistory.length === 1);
+    expect((await page.call("automation:list"))[0]!.pendingTriggers ?? []).toEqual([]);
   } finally {
     await host.end();
   }

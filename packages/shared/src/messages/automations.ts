@@ -4,6 +4,7 @@ import type {
   AutomationCreateInput,
   AutomationMaintenanceRequest,
   AutomationRecommendation,
+  AutomationStart,
   AutomationUpdate,
 } from "./types/automation";
 
@@ -28,7 +29,7 @@ export const automationMessages = {
   "automation:toggle": request<[id: string, active: boolean], Automation | null>()
     .servedByCore("automation", undefined, { answers: "automation" })
     .as("toggleAutomation"),
-  "automation:run-now": request<[id: string], void>().servedByCore("automation").as("runAutomationNow"),
+  "automation:run-now": request<[id: string], AutomationStart>().servedByCore("automation").as("runAutomationNow"),
   "automation:changed": push().servedByCore("automation").as("onAutomationChanged"),
 
   /** Of whoever keeps the automations, this desktop looks through them and remembers what it has suggested. */

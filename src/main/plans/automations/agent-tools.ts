@@ -3,7 +3,13 @@ import { defineAgentTool, jsonOutcome, type AgentTool } from "@riziro/agent-core
 import { shortened } from "@riziro/shared";
 import { SCHEDULE_TYPES, toDayOfMonthList, toDayOfWeekList, toTimeOfDayList } from "@riziro/shared/automations";
 import { messagingPlatforms } from "@riziro/shared/bots";
-import type { Automation, AutomationNotificationTarget, ChatPlace, RunInitiator } from "@riziro/shared/messages";
+import type {
+  Automation,
+  AutomationNotificationTarget,
+  AutomationStart,
+  ChatPlace,
+  RunInitiator,
+} from "@riziro/shared/messages";
 import { AGENT_RUNTIME_IDS, DEFAULT_AGENT_RUNTIME } from "@riziro/shared/sessions";
 import { assertAhead, readTime, withWrittenTimes, WRITTEN_TIME } from "@riziro/shared/written-times";
 import * as z from "zod";
@@ -18,7 +24,7 @@ export interface AutomationToolTurn {
 
 interface AutomationToolPorts {
   service: AutomationService;
-  runAutomationNow(id: string): Promise<void>;
+  runAutomationNow(id: string): Promise<AutomationStart>;
   deleteAutomation(id: string, isByItself: boolean): boolean;
   turn: AutomationToolTurn;
   session: StoredAgentSession | undefined;
@@ -273,8 +279,11 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
         const id = idOf(given);
         if (id === currentAutomationId) throw new Error("当前任务正在自动执行，不能立即运行自身");
         const automation = known(service.getAutomation(id), id);
-        await runAutomationNow(id);
-        return jsonOutcome({ started: true, id, ...reportsOf(automation) });
+        const start = await runAutomationNow(id);
+        if (start === "running") return jsonOutcome({ started: false, id, reason: "它正在运行，没有再开始一次" });
+        const isBegun = start === "begun";
+        const reason = "它的会话正忙，空闲后会自动开始";
+        return jsonOutcome({ started: isBegun, id, ...(!isBegun && { reason }), ...reportsOf(automation) });
       },
     }),
   ];

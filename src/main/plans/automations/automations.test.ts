@@ -157,7 +157,7 @@ test("an agent reads and gives times in words, and orders nothing for the past, 
   const call = async (name: string, input: Record<string, unknown>) => {
     const tools = createAutomationTools({
       service,
-      runAutomationNow: async () => {},
+      runAutomationNow: async () => "begun",
       deleteAutomation: service.deleteAutomation,
       orderedIn: () => undefined,
       currentAutomationId: undefined,
@@ -208,7 +208,7 @@ test("an agent's list is short, without what strangers wrote for other projects,
   const call = async (name: string, input: Record<string, unknown>, using: Partial<typeof service> = {}) => {
     const tools = createAutomationTools({
       service: { ...service, ...using },
-      runAutomationNow: async () => {},
+      runAutomationNow: async () => "begun",
       deleteAutomation: service.deleteAutomation,
       orderedIn: () => undefined,
       currentAutomationId: undefined,

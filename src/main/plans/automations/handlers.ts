@@ -6,6 +6,7 @@ import type {
   Automation,
   AutomationCreateInput,
   AutomationNotificationTarget,
+  AutomationStart,
   AutomationUpdate,
 } from "@riziro/shared/messages";
 import { assertNotDue, assertSchedule, checkAutomationFields } from "./inputs";
@@ -14,7 +15,7 @@ import type { AutomationService } from "./service";
 
 interface HandlerParts {
   service: AutomationService;
-  runAutomationNow(id: string): Promise<void>;
+  runAutomationNow(id: string): Promise<AutomationStart>;
   deleteAutomation(id: string): boolean;
   recommendations: Recommendations;
   /** Another one after every change of the Core. */

@@ -16,6 +16,7 @@ import type {
   Automation,
   AutomationNotificationTarget,
   AutomationRun,
+  AutomationStart,
   AutomationTrigger,
   PresetReference,
 } from "@riziro/shared/messages";
@@ -205,12 +206,15 @@ export function createAutomations(ports: AutomationsPorts) {
     waitsForPerson: (id) => ports.waitsForPerson(runner.sessionOf(id)),
   });
   /** The run may take hours: whoever asked sees it among the sessions, and in the history. What hinders it is thrown. */
-  async function runAutomationNow(id: string): Promise<void> {
+  async function runAutomationNow(id: string): Promise<AutomationStart> {
     const automation = lazily.getAutomation(id);
     if (!automation) throw new Error(`定时任务不存在: ${id}`);
+    if (runner.sessionOf(id) !== undefined) return "running";
     const run = runAutomation(automation, true);
     run.catch((error: unknown) => console.error("[定时任务] 立即运行失败:", error));
     await Promise.race([run, delay(BEGIN_MS)]);
+    const isWaiting = runner.sessionOf(id) === undefined && lazily.getPendingAutomationTrigger(id, isAskedFor);
+    return isWaiting ? "waiting" : "begun";
   }
   /**
    * Ends the automation's run, and the sessions to which that has handed work: they may still be at it when its own

@@ -264,10 +264,7 @@ export function createAutomationRunner(parts: RunnerParts) {
           createdAt: now,
           updatedAt: now,
         });
-      if (running.has(id)) {
-        if (isManual) console.info(`[定时任务] ${name} 目标仍在运行，保留 queued trigger: ${trigger.triggerId}`);
-        return;
-      }
+      if (running.has(id)) return;
       if (!isPending(trigger)) {
         // The due time is spent: it has run, or was called off.
         if (automation.scheduleType === "once") service.updateAutomation({ id, active: false });

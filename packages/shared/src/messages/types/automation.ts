@@ -69,6 +69,9 @@ export interface AutomationRun {
   runId?: string;
 }
 
+/** What becomes of a run that somebody wants at once: "waiting" for its session; "running" already, so there is no other. */
+export type AutomationStart = "begun" | "waiting" | "running";
+
 /** One due time of an automation, until it is settled. */
 export interface AutomationTrigger {
   triggerId: string;

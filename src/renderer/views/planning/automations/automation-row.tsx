@@ -8,7 +8,8 @@ import { useAction } from "../../../lib/use-action";
 import { Badge } from "../../../ui/badge";
 import { IconButton } from "../../../ui/icon-button";
 import { Tooltip } from "../../../ui/tooltip";
-import { isRunning, placeOfRun, stateOf, summarizeAutomationSchedule } from "./schedule-text";
+import { runNow } from "./run-now";
+import { isRunning, stateOf, summarizeAutomationSchedule } from "./schedule-text";
 
 interface AutomationRowProps {
   automation: Automation;
@@ -34,8 +35,7 @@ export function AutomationRow({ automation, presetName, onEdit, onDelete }: Auto
   }
   const run = useAction("运行失败", async () => {
     if (!isReady()) return;
-    await desktopAPI.runAutomationNow(id);
-    toast.success(`已开始运行「${name}」`, { description: placeOfRun(Boolean(automation.boundSessionId)) });
+    await runNow(id, name);
   });
   const toggle = useAction("操作失败", async () => {
     if (!active && !isReady()) return;

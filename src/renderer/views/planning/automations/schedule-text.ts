@@ -19,10 +19,6 @@ export const stateOf = ({ active, completedAt }: Pick<Automation, "active" | "co
 export const isRunning = ({ pendingTriggers = [] }: Pick<Automation, "pendingTriggers">): boolean =>
   pendingTriggers.some(({ status }) => status === "running");
 
-/** For whoever has asked for a run. */
-export const placeOfRun = (isBound: boolean): string =>
-  isBound ? "任务将在指定会话中执行，忙碌时会排队。" : "可在运行记录里打开它的会话";
-
 interface ScheduleSummary {
   summary: string;
   /** All of it, where the summary only counts. */

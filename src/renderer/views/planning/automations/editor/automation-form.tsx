@@ -22,7 +22,7 @@ import { Switch } from "../../../../ui/switch";
 import { TextField } from "../../../../ui/text-field";
 import { formatPlanDateLabel } from "../../plan-date";
 import { useSelfSaving } from "../../use-self-saving";
-import { placeOfRun } from "../schedule-text";
+import { runNow } from "../run-now";
 import { PendingTriggerList, RunHistory } from "./automation-runs";
 import {
   automationDraftSnapshot,
@@ -141,8 +141,7 @@ function AutomationForm({ initial }: { initial: { draft: AutomationDraft; update
     if (missing.length > 0) return void toast.error(`请先补全：${missing.join("、")}`);
     const isStored = !isChanged || (await commit());
     if (!isStored || !id.current) throw new Error("任务尚未创建");
-    await desktopAPI.runAutomationNow(id.current);
-    toast.success("已开始运行定时任务", { description: placeOfRun(draft.bindToSession) });
+    await runNow(id.current, toStore.name);
   });
   const state: SaveState = isSaving
     ? "saving"
