@@ -528,6 +528,35 @@ test("who looks elsewhere hears once that a goal on a Core is reached, and a cli
   await ask("core-target:select", "local");
 });
 
+test("who has turned away from a Core hears what its agent asks, and a click leads there", async () => {
+  const [target] = (await ask("core-target:list")).targets.slice(1);
+  const targetId = target!.id;
+  await ask("core-target:select", targetId);
+  const [channel] = await ask("core-target:channels");
+  const [workspace] = await ask("agent:list-workspaces");
+  const { id: sessionId } = await ask("agent:create-session", "报销", channel!.id, workspace!.id, MODEL);
+  const questions = [{ question: "哪个月？", header: "月份", options: [{ label: "五月" }, { label: "六月" }] }];
+  const asked = provider.requests.length;
+  provider.play(
+    { steps: [{ waitMs: 1000 }, { say: "好" }] },
+    { steps: [{ call: "AskUserQuestion", with: { questions } }] },
+  );
+  await ask("agent:send-message", { sessionId, userMessage: "等等", channelId: channel!.id, modelId: MODEL });
+  await until(() => provider.requests.length === asked + 1);
+  await ask("waiting-messages:add", sessionId, { id: crypto.randomUUID(), text: "算一下报销", attachments: [] });
+  await ask("core-target:select", "local");
+  const notice = () => desktop.notices.shown.find(({ title }) => title === "Agent 等待你的回答");
+  await until(() => notice() !== undefined);
+  expect(notice()!.body).toBe("[报销] 哪个月？");
+  notice()!.end("clicked");
+  const opened = () => page().received("tray:open-agent-session").at(-1)?.[0];
+  await until(() => opened()?.sessionId === sessionId);
+  expect(opened()).toEqual({ sessionId, title: "报销", targetId });
+  await ask("core-target:select", targetId);
+  await ask("agent:stop", sessionId);
+  await ask("core-target:select", "local");
+});
+
 test("the window that stands in for the main one goes on with its Core, and comes back from it", async () => {
   const [target] = (await ask("core-target:list")).targets.slice(1);
   for (const window of desktop.windows.all().slice(1)) await window.destroy();

@@ -1,21 +1,23 @@
 import { UnavailableError, WindowClosedError, type DesktopWindow, type Tray } from "@riziro/desktop";
 import { globalShortcutIds, isGlobalShortcutWanted } from "@riziro/shared/global-shortcuts";
-import { noticeOfRequest } from "@riziro/shared/permissions";
+import { noticeOfRequest, type PersonRequest } from "@riziro/shared/permissions";
 import { createGlobalShortcuts } from "../application/shell/presence/global-shortcuts";
 import { maintainLauncher } from "../application/shell/presence/launcher";
 import { createQuickTask } from "../application/shell/presence/quick-task";
 import { createStayingAwake } from "../application/shell/presence/stay-awake";
 import { askToQuit } from "../application/shell/windows/ask-to-stop";
 import { buildTrayMenu, groupTraySessions, type TrayActions } from "../application/shell/presence/tray-menu";
+import { withCoresElsewhere } from "../outside/core/without-window/elsewhere";
 import type { SharedWork } from "../outside/core/without-window/shared-work";
 import type { Dictation } from "../application/dictation";
 import type { Areas } from "./areas";
+import { targetOfSession } from "./windows-of-target";
 
 const TRAY_DELAY_MS = 500;
 
 /** How Riziro is there while people work in other programs: launcher, tray, keys and the quick task. */
 export function wirePresence(areas: Areas, { dictation, shared }: { dictation: Dictation; shared: SharedWork }): void {
-  const { desktop, settings, isPackaged, startup, quit, quitPasses, shell, sessions } = areas;
+  const { desktop, core, settings, isPackaged, startup, quit, quitPasses, shell, sessions } = areas;
   const { presence, application, messages } = desktop;
 
   const { showMainWindow } = shell;
@@ -93,13 +95,36 @@ export function wirePresence(areas: Areas, { dictation, shared }: { dictation: D
     },
   });
   shared.runs.follow(stayingAwake.hear);
-  shared.approvals.follow((sessionId, event) => {
-    // Otherwise a page tells of it.
-    if (!("request" in event) || shell.hasOwnPage()) return;
-    const title = sessions.getSession(sessionId)?.title ?? "";
-    const open = (window: DesktopWindow) => shell.openSession(window, { sessionId, title });
-    void shell.tellPerson({ ...noticeOfRequest(event.request, title || undefined), open });
+  /** Sessions of Cores elsewhere at work on what was asked here: so long their questions come here too. */
+  const askedThere = new Set<string>();
+  core.elsewhere.accompany({
+    name: "通知",
+    begin({ session: { id }, request: { initiator } }) {
+      if (initiator !== "user" && initiator !== "goal") return undefined;
+      askedThere.add(id);
+      return { end: () => void askedThere.delete(id) };
+    },
   });
+  async function tellOfRequest(sessionId: string, request: PersonRequest): Promise<void> {
+    const targetId = targetOfSession(core, sessionId);
+    // Otherwise a page tells of it.
+    if (targetId === undefined || shell.hasOwnPage(targetId)) return;
+    const isHere = targetId === "local";
+    if (!isHere && !askedThere.has(sessionId)) return;
+    const session = isHere
+      ? sessions.getSession(sessionId)
+      : await core
+          .coreOf(sessionId)
+          .ask("agent:get-session-meta", sessionId)
+          .catch(() => null);
+    const title = session?.title ?? "";
+    const open = (window: DesktopWindow) =>
+      shell.openSession(window, { sessionId, title, ...(!isHere && { targetId }) });
+    await shell.tellPerson({ ...noticeOfRequest(request, title || undefined), open });
+  }
+  withCoresElsewhere(shared, core.elsewhere).approvals.follow(
+    (sessionId, event) => "request" in event && inBackground(tellOfRequest(sessionId, event.request)),
+  );
   shell.lastWindow.asks(async (window) => (await mayEnd("last-window", window)) && areas.unsavedWork.mayClose(window));
   shared.accompany({
     name: "托盘",

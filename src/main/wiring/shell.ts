@@ -126,9 +126,9 @@ export function wireShell(base: Base) {
     showMainWindow,
     showWindowBeside,
     openSession,
-    /** Whether a page can tell of what happens on this desktop: others work with a Core. */
-    hasOwnPage: () =>
-      windows.appWindows.all().some(({ window }) => core.targets.selection(window.id).targetId === "local"),
+    /** Whether a page can tell of what happens on this desktop, or on that Core: others work with somebody else. */
+    hasOwnPage: (targetId = "local") =>
+      windows.appWindows.all().some(({ window }) => core.targets.selection(window.id).targetId === targetId),
     /** For a window that is none of the application's own, as it is for those. */
     openLinksOf: (window: DesktopWindow) => openLinksInSystem(window, desktop),
     isLookedAt,

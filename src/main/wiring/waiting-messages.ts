@@ -1,10 +1,9 @@
 import { diskReason } from "@riziro/shared";
-import { parseCoreSessionId } from "@riziro/shared/core-target";
 import { createWaitingMessages, type SessionHost } from "../agents/waiting-messages";
 import { withCoresElsewhere } from "../outside/core/without-window/elsewhere";
 import type { SharedWork } from "../outside/core/without-window/shared-work";
 import type { Areas } from "./areas";
-import { windowsOfTarget } from "./windows-of-target";
+import { targetOfSession, windowsOfTarget } from "./windows-of-target";
 
 export function wireWaitingMessages(areas: Areas, shared: SharedWork): void {
   const { core, shell, desktop, sessions, files, runs } = areas;
@@ -33,13 +32,8 @@ export function wireWaitingMessages(areas: Areas, shared: SharedWork): void {
     };
   }
 
-  function targetOf(sessionId: string): string | undefined {
-    const coreId = parseCoreSessionId(sessionId)?.coreId;
-    return coreId === undefined ? "local" : core.targets.targetOf(coreId);
-  }
-
   function stayConnected(sessionId: string): () => void {
-    const targetId = targetOf(sessionId);
+    const targetId = targetOfSession(core, sessionId);
     if (targetId === undefined || targetId === "local") return () => {};
     const { connected, release } = core.targets.hold(targetId);
     // It is tried again by itself.
@@ -48,7 +42,7 @@ export function wireWaitingMessages(areas: Areas, shared: SharedWork): void {
   }
 
   function tellPerson(sessionId: string, reason: string): void {
-    const targetId = targetOf(sessionId);
+    const targetId = targetOfSession(core, sessionId);
     const windows = targetId === undefined ? undefined : windowsOfTarget(targetId, areas);
     const window = windows?.showing(sessionId)[0] ?? windows?.primary();
     if (window) return window.send("waiting-messages:refused", reason);

@@ -1,5 +1,12 @@
 import type { RunsPorts } from "../agents/runs";
-import type { With } from "./areas";
+import { parseCoreSessionId } from "@riziro/shared/core-target";
+import type { Areas, With } from "./areas";
+
+/** Who has the session. Undefined when the person has taken that Core off this desktop. */
+export function targetOfSession({ targets }: Areas["core"], sessionId: string): string | undefined {
+  const coreId = parseCoreSessionId(sessionId)?.coreId;
+  return coreId === undefined ? "local" : targets.targetOf(coreId);
+}
 
 /** The windows that work with one target, this desktop or a Core, for those who tell of its sessions. */
 export function windowsOfTarget(targetId: string, { core, shell }: With<"shell">): RunsPorts["windows"] {
