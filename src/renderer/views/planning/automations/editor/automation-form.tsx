@@ -1,6 +1,6 @@
 import type { Automation } from "@riziro/shared/messages";
 import { atom, useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
-import { ArrowLeft, Play } from "lucide-react";
+import { ArrowLeft, CalendarClock, Play } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { failureText } from "../../../../lib/failure-text";
@@ -16,6 +16,7 @@ import { useLastSave } from "../../../../state/core-target/leave-target";
 import { leaveEditsAtom } from "../../../../state/main-view/unsaved-edits";
 import { todayAtom } from "../../../../state/planning/today";
 import { Button } from "../../../../ui/button";
+import { EmptyState } from "../../../../ui/empty-state";
 import { Field } from "../../../../ui/field";
 import { SavedAsTyped } from "../../../../ui/saving-keys";
 import { Switch } from "../../../../ui/switch";
@@ -65,12 +66,33 @@ export function AutomationFormView() {
   const draft = stored
     ? normalizeAutomationDraft(stored)
     : newAutomationDraft("newName" in editor ? editor.newName : "", usual);
+  const initial = { draft, updatedAt: stored?.updatedAt ?? 0 };
+  if ("newName" in editor) return <AutomationForm key="new" initial={initial} />;
+  return <StoredAutomation key={editor.id} isThere={stored !== undefined} initial={initial} />;
+}
+
+/** One that is deleted meanwhile keeps its form, with what was written. Another one's id leads to no form for a new task. */
+function StoredAutomation({ isThere, initial }: { isThere: boolean; initial: InitialForm }) {
+  const close = useSetAtom(automationEditorAtom);
+  const [wasThere, setWasThere] = useState(isThere);
+  if (isThere && !wasThere) setWasThere(true);
+  if (wasThere) return <AutomationForm initial={initial} />;
   return (
-    <AutomationForm key={"id" in editor ? editor.id : "new"} initial={{ draft, updatedAt: stored?.updatedAt ?? 0 }} />
+    <EmptyState
+      icon={<CalendarClock />}
+      title="这里没有这个定时任务"
+      description="它可能已被删除，或者在另一台电脑上。"
+      action={<Button onClick={() => close(null)}>查看全部定时任务</Button>}
+    />
   );
 }
 
-function AutomationForm({ initial }: { initial: { draft: AutomationDraft; updatedAt: number } }) {
+interface InitialForm {
+  draft: AutomationDraft;
+  updatedAt: number;
+}
+
+function AutomationForm({ initial }: { initial: InitialForm }) {
   const close = useSetAtom(automationEditorAtom);
   const leaveEdits = useSetAtom(leaveEditsAtom);
   const today = useAtomValue(todayAtom);
