@@ -1,6 +1,6 @@
 /** What a person asks of an agent on another machine is shown in Feishu, and goes on from there: on that machine. */
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { join, sep } from "node:path";
 import { coreScopeKey } from "@riziro/shared/core-target";
 import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } from "@riziro/shared/messages";
@@ -10,7 +10,7 @@ import { startFeishuService, type FeishuService } from "../../../tools/feishu-se
 import { addressesFile } from "../../../tools/testing/addresses-file";
 import { buildShadowThread } from "../../../tools/testing/shadow-thread";
 import { KEY, MODEL, until, type AgentHost } from "./test-agent-host";
-import { startBotHost } from "./test-bots";
+import { PICTURE, startBotHost } from "./test-bots";
 import { provideHome } from "./test-home";
 
 const home = provideHome();
@@ -142,8 +142,10 @@ test("a session of another machine has a group, which hears what its agent asks 
 
   // The person takes that machine off this one while its agent works for the chat.
   host.provider.play({ steps: [waits] });
-  await feishu.write({ chatId, text: "慢慢做" });
+  await feishu.write({ chatId, text: "慢慢做", pictures: [PICTURE] });
   await until(() => existsSync(marker));
+  const [, picture = ""] = /- feishu-.+?: (.+?)\\n/.exec(host.asked().at(-1)!) ?? [];
+  expect(readFileSync(picture)).toEqual(Buffer.from(PICTURE));
   await ask("core-target:remove", id);
   await answered("Agent 出错", chatId);
   rmSync(marker);

@@ -11,6 +11,8 @@ import type { BotChannel, MessengersPorts } from "./ports";
 
 type Soon<Value> = Value | Promise<Value>;
 
+type ReceivedBytes = DroppedFile & { data: Uint8Array };
+
 export interface Desk {
   /** Of another machine. */
   coreId?: string;
@@ -26,7 +28,7 @@ export interface Desk {
   /** What lies in its folder. */
   filesOf(session: AgentSessionRecord): Soon<readonly { name: string; isDirectory: boolean }[]>;
   /** Under names that are free there. */
-  saveFiles(id: string, files: DroppedFile[]): Promise<SavedFile[]>;
+  saveFiles(id: string, files: ReceivedBytes[]): Promise<SavedFile[]>;
   /** The session has taken on what the trigger stands for, in this life of the host or an earlier one. */
   hasRun(id: string, triggerId: string): Soon<boolean>;
 }
@@ -76,7 +78,11 @@ function deskElsewhere({ findCore }: DeskPorts, coreId: string): Desk {
       const folder = workspaceId && (await ask("agent:get-session-path", workspaceId, sessionId));
       return folder ? ask("agent:list-directory", folder, { sessionId }) : [];
     },
-    saveFiles: (sessionId, files) => ask("agent:save-files-to-session", { sessionId, files }),
+    saveFiles(sessionId, files) {
+      // It gets them as JSON, which has no bytes.
+      const written = files.map(({ data, ...file }) => ({ ...file, data: Buffer.from(data).toString("base64") }));
+      return ask("agent:save-files-to-session", { sessionId, files: written });
+    },
     async hasRun(id, triggerId) {
       const { messages } = await ask("agent:get-sdk-messages", id, { turns: 2 });
       return messages.some((message) => normalizeMessageProvenance(message._provenance)?.triggerId === triggerId);
