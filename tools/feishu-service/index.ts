@@ -24,6 +24,8 @@ export interface FeishuWrittenMessage {
   repliesTo?: string;
   /** One that was delivered before, to deliver it again. */
   id?: string;
+  /** Of several apps in a chat, the one to which it is delivered. */
+  to?: string;
 }
 
 interface SaidMessage extends Fields {
@@ -59,7 +61,8 @@ export async function startFeishuService(app: { appId: string; appSecret: string
   const groups = new Map<string, Group>();
   const taken = new Map<string, SaidMessage>();
   const waiting = new Map<string, { frames: Uint8Array[]; acknowledged: PromiseWithResolvers<void> }>();
-  const lines = new Set<WebSocket>();
+  /** Of which app each is. */
+  const lines = new Map<WebSocket, string | null>();
   const registrations = new Map<string, Fields>();
   /** The next so many writes to cards fail. */
   let cardFailures = 0;
@@ -246,8 +249,8 @@ export async function startFeishuService(app: { appId: string; appSecret: string
     return registrations.get(code) ?? { error: "expired_token", error_description: "expired" };
   }
 
-  new WebSocketServer({ server, path: "/ws/v2", autoPong: false }).on("connection", (line) => {
-    lines.add(line);
+  new WebSocketServer({ server, path: "/ws/v2", autoPong: false }).on("connection", (line, request) => {
+    lines.set(line, new URL(request.url ?? "", url).searchParams.get("app"));
     line.on("close", () => lines.delete(line));
     line.on("ping", () => !isSilent && line.pong());
     line.on("message", (data) => {
@@ -265,7 +268,7 @@ export async function startFeishuService(app: { appId: string; appSecret: string
   });
 
   /** To one line, never to all. */
-  function deliver(eventId: string, event: Fields, type = "im.message.receive_v1"): Promise<void> {
+  function deliver(eventId: string, event: Fields, type = "im.message.receive_v1", to?: string): Promise<void> {
     const header = { event_id: eventId, event_type: type, create_time: String(Date.now()), app_id: app.appId };
     const payload = Buffer.from(JSON.stringify({ schema: "2.0", header, event }));
     const sum = Math.ceil(payload.length / PIECE_BYTES);
@@ -278,7 +281,7 @@ export async function startFeishuService(app: { appId: string; appSecret: string
     );
     const acknowledged = Promise.withResolvers<void>();
     waiting.set(id, { frames, acknowledged });
-    const [line] = lines;
+    const [line] = [...lines].find(([, appId]) => to === undefined || appId === to) ?? [];
     if (!isSilent) for (const one of frames) line?.send(one);
     return acknowledged.promise;
   }
@@ -304,7 +307,7 @@ export async function startFeishuService(app: { appId: string; appSecret: string
     versionsOfCards: () => [...cards.values()].map(({ versions }) => versions),
 
     /** Resolves with the message's id when the bot has acknowledged it. */
-    async write({ text = "", pictures = [], file, repliesTo, mentions = [], ...given }: FeishuWrittenMessage) {
+    async write({ text = "", pictures = [], file, repliesTo, mentions = [], to, ...given }: FeishuWrittenMessage) {
       const { chatId = "oc_direct", from = "ou_1", id = `om_${randomUUID()}` } = given;
       const keep = (data: Uint8Array) => {
         const key = `img_v3_${randomUUID()}`;
@@ -340,7 +343,7 @@ export async function startFeishuService(app: { appId: string; appSecret: string
       };
       if (!messages.some((one) => one.message_id === id)) messages.push(message);
       const { msg_type: message_type, sender: _, ...rest } = message;
-      await deliver(randomUUID(), {
+      const event = {
         sender: { sender_id: { open_id: from, union_id: `on_${from}` }, sender_type: "user", tenant_key: "tenant" },
         message: {
           ...rest,
@@ -348,7 +351,8 @@ export async function startFeishuService(app: { appId: string; appSecret: string
           chat_type: groups.has(chatId) ? "group" : "p2p",
           mentions: called.map(({ key, openId }) => ({ key, id: { open_id: openId }, name: `${openId} 的名字` })),
         },
-      });
+      };
+      await deliver(randomUUID(), event, undefined, to);
       return id;
     },
     deliver,
@@ -364,7 +368,7 @@ export async function startFeishuService(app: { appId: string; appSecret: string
       registrations.set(code, { ...made, user_info: { open_id: openId, tenant_brand } });
     },
     dropLines(): void {
-      for (const line of lines) line.terminate();
+      for (const line of lines.keys()) line.terminate();
     },
     /** The lines stay open, and nothing comes over them. */
     setSilent: (next: boolean) => void (isSilent = next),

@@ -29,8 +29,8 @@ export interface Desk {
   filesOf(session: AgentSessionRecord): Soon<readonly { name: string; isDirectory: boolean }[]>;
   /** Under names that are free there. */
   saveFiles(id: string, files: ReceivedBytes[]): Promise<SavedFile[]>;
-  /** The session has taken on what the trigger stands for, in this life of the host or an earlier one. */
-  hasRun(id: string, triggerId: string): Soon<boolean>;
+  /** The session has taken on what one of the triggers stands for, in this life of the host or an earlier one. */
+  hasRun(id: string, triggerIds: readonly string[]): Soon<boolean>;
 }
 
 type DeskPorts = Pick<
@@ -56,7 +56,7 @@ function deskHere({ sessions, runs, listChannels, saveSessionFiles, coreHasData 
       entriesOf(sessions.foldersOf(id).workDir)
         .filter(({ name }) => !sessions.isOwnState(id, name))
         .map((entry) => ({ name: entry.name, isDirectory: entry.isDirectory() })),
-    hasRun: (_, triggerId) => runs.findRunByTrigger(triggerId) !== undefined,
+    hasRun: (_, triggerIds) => triggerIds.some((id) => runs.findRunByTrigger(id)),
   };
 }
 
@@ -83,9 +83,11 @@ function deskElsewhere({ findCore }: DeskPorts, coreId: string): Desk {
       const written = files.map(({ data, ...file }) => ({ ...file, data: Buffer.from(data).toString("base64") }));
       return ask("agent:save-files-to-session", { sessionId, files: written });
     },
-    async hasRun(id, triggerId) {
+    async hasRun(id, triggerIds) {
       const { messages } = await ask("agent:get-sdk-messages", id, { turns: 2 });
-      return messages.some((message) => normalizeMessageProvenance(message._provenance)?.triggerId === triggerId);
+      return messages.some(({ _provenance }) =>
+        triggerIds.includes(normalizeMessageProvenance(_provenance)?.triggerId ?? ""),
+      );
     },
   };
 }

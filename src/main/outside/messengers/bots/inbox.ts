@@ -21,8 +21,12 @@ export interface AskedTurn {
   binding: ImChatBinding;
 }
 
-/** What its run is known by. */
-export const triggerOf = (source: MessagingPlatform, messageId: string) => `${source}:${messageId}`;
+/**
+ * What the run of a message is known by, and what version 0.1.0 called it. The bot belongs to it: two that are called by one
+ * message each answer it.
+ */
+export const triggersOf = (source: MessagingPlatform, botId: string, messageId: string) =>
+  [`${source}:${botId}:${messageId}`, `${source}:${messageId}`] as const;
 
 interface Entry {
   id: string;

@@ -19,7 +19,7 @@ import { PlatformRefusal } from "../speaking";
 import { mayCommand, personOf } from "./access";
 import { openBindings, SESSION_MIRROR, type Bindings } from "./bindings";
 import { createBotStore, usualForm, type Bot, type GivenBot } from "./bot-store";
-import { askedTurnsIn, openInbox, triggerOf, type AskedTurn } from "./inbox";
+import { askedTurnsIn, openInbox, triggersOf, type AskedTurn } from "./inbox";
 import { openMemory } from "./memory";
 import { openOutbox, type Letter, type Outbox } from "./outbox";
 import { readBotInput } from "./inputs";
@@ -207,8 +207,8 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
   }
   function orderedElsewhere(botId: string, sessionId: string): string | undefined {
     const isRunning = ({ id }: AskedTurn) => {
-      const run = ports.runs.findRunByTrigger(triggerOf(source, id));
-      return run !== undefined && run.finishedAt === undefined;
+      const runs = triggersOf(source, botId, id).map(ports.runs.findRunByTrigger);
+      return runs.some((run) => run && run.finishedAt === undefined);
     };
     const asked = askedTurnsIn(fileOf(botId, "inbox")).find(
       (turn) => turn.binding.sessionId === sessionId && isRunning(turn),

@@ -10,7 +10,7 @@ import { writeTime } from "@riziro/shared/written-times";
 import { createKeyedQueue } from "@riziro/storage/work";
 import type { RunRequest, TurnListener } from "../../../agents/runs";
 import { SESSION_MIRROR } from "../bots/bindings";
-import { triggerOf } from "../bots/inbox";
+import { triggersOf } from "../bots/inbox";
 import type { Outbox } from "../bots/outbox";
 import type { Desk } from "../desk";
 import type { HeardMessage, Platform, PlatformBot, Said, TurnReply } from "../platform";
@@ -94,7 +94,7 @@ export function createChatTurns({
   const added = new Map<string, string>();
   /** By session, what its chat has asked for last. Those whom its agent has sent out may come back later. */
   const asked = new Map<string, TurnOrder>();
-  const triggerFor = ({ id }: Pick<HeardMessage, "id">) => triggerOf(platform.source, id);
+  const triggersFor = ({ id }: Pick<HeardMessage, "id">) => triggersOf(platform.source, botId, id);
   const logUnsaid = (error: unknown) => log(`发送消息失败: ${String(error)}`);
   /** By session: several chats, and one that has come back to it, may wait for the same. */
   const beginning = createKeyedQueue();
@@ -244,7 +244,7 @@ export function createChatTurns({
       // The session may have been moved since the chat began.
       workspaceId: session?.workspaceId ?? undefined,
       ...RIGHTS,
-      triggerId: triggerFor(message),
+      triggerId: triggersFor(message)[0],
       asksInReply: true,
     };
   }
@@ -254,7 +254,7 @@ export function createChatTurns({
     const { sessionId } = binding;
     const { desk, session } = await chatSessions.look(binding);
     // The platform delivers again what this host no longer knows.
-    if (await desk.hasRun(sessionId, triggerFor(message))) {
+    if (await desk.hasRun(sessionId, triggersFor(message))) {
       if (desk.coreId) await place.say(message.chatId, GIVEN_BEFORE);
       return { answered: Promise.resolve(true) };
     }
@@ -336,7 +336,7 @@ export function createChatTurns({
     /** Whether the message has answered what an agent asks. */
     answerRequest: requests.answer,
     /** The run that it has begun, in this life of the host or an earlier one. */
-    runOf: (message: Pick<HeardMessage, "id">) => runs.findRunByTrigger(triggerFor(message)),
+    runOf: (message: Pick<HeardMessage, "id">) => triggersFor(message).map(runs.findRunByTrigger).find(Boolean),
     /** `then` is how the chat was bound when the message came. */
     async bindingFor(message: HeardMessage, then: ImChatBinding | undefined): Promise<ImChatBinding> {
       const isElsewhere = chatSessions.bindingOf(message.chatId)?.coreId !== undefined;
