@@ -1,6 +1,6 @@
 /** Agents at work without anybody, on the whole host with both real runtimes. */
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { join, sep } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { test, vi } from "vitest";
 import { MODEL, startAgentHost, until } from "./test-agent-host";
@@ -164,6 +164,47 @@ test("who works for an automation's run orders no new automations", async ({ exp
     expect(told[0]).toContain("禁止递归创建新的定时任务");
     await until(async () => (await host.page.call("automation:list"))[0]!.runHistory.length === 1);
     expect(await host.page.call("automation:list")).toHaveLength(1);
+  } finally {
+    await host.end();
+  }
+});
+
+test("a run's session stays the automation's when a command ends there, and is the person's once they write", async ({
+  expect,
+}) => {
+  const host = await startAgentHost("pi");
+  const { channelId, workspace, page, provider } = host;
+  try {
+    const place = { channelId, modelId: MODEL, workspaceId: workspace.id };
+    const { id } = await page.call("automation:create", {
+      ...place,
+      name: "预览",
+      prompt: "打开预览",
+      scheduleType: "daily",
+      timeOfDay: "09:00",
+    } as never);
+    const end = join(host.cwd, "end").replaceAll(sep, "/");
+    const serve = `require("net").createServer().listen(0); setInterval(() => fs.existsSync("${end}") && process.exit(), 50)`;
+    const command = `"${process.execPath}" -e '${serve}'`;
+    provider.play(
+      { steps: [{ call: "Bash", with: { command, run_in_background: true } }] },
+      { steps: [{ say: "可以预览了" }] },
+      { steps: [{ say: "预览结束了" }] },
+    );
+    await page.call("automation:run-now", id);
+    await until(async () => (await page.call("automation:list"))[0]!.runHistory.length === 1);
+    writeFileSync(end, "");
+    await until(() => host.asked().length === 3);
+    const session = async () => (await page.call("agent:list-sessions")).find((one) => one.sourceAutomationId === id)!;
+    expect((await session()).automationGraduated ?? false).toBe(false);
+    const { id: sessionId } = await session();
+    await until(() =>
+      page.call("agent:send-message", { ...place, sessionId, userMessage: "再来一遍" }).then(
+        () => true,
+        () => false,
+      ),
+    );
+    expect((await session()).automationGraduated).toBe(true);
   } finally {
     await host.end();
   }

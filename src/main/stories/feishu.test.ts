@@ -513,6 +513,14 @@ test("an automation reports to a group, whose agent can look back", async () => 
   await host.page.call("automation:run-now", created.id);
   expect(await answered("定时任务已完成", chatId)).toMatch(/\*\*任务\*\*: 日报[\s\S]*今天一切正常/);
 
+  // Who goes on with it from there has its session, and the next run another one.
+  const [run] = (await host.page.call("automation:list"))[0]!.runHistory;
+  await feishu.write({ chatId, text: `/switch ${run!.sessionId}`, mentions: [BOT_OPEN_ID] });
+  host.provider.play({ steps: [{ say: "补上了" }] });
+  await feishu.write({ chatId, text: "补上昨天的", mentions: [BOT_OPEN_ID] });
+  await answered("补上了", chatId);
+  expect(await host.page.call("agent:get-session-meta", run!.sessionId)).toMatchObject({ automationGraduated: true });
+
   // What it asks reaches its person there too, when nobody sits at the computer.
   vi.spyOn(host.desktop.windows.all()[0]!, "lastInputAt", "get").mockReturnValue(Date.now() - 61_000);
   const questions = [{ question: "发给谁？", header: "收件人", options: [{ label: "王一" }, { label: "李二" }] }];

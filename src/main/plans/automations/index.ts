@@ -254,11 +254,13 @@ export function createAutomations(ports: AutomationsPorts) {
     }
   });
 
-  /** Once a person has written in its session, that is theirs: the next run begins a new one. */
+  /** Once a person has written in its session, also from a chat, that is theirs: the next run begins a new one. */
   const companion: TurnCompanion = {
     name: "定时任务会话",
     begin({ session, request }) {
-      const isTaken = request.initiator === "user" && session.sourceAutomationId && !session.automationGraduated;
+      const { initiator, taskNotice } = request;
+      const isWord = (initiator === "user" || initiator === "external") && !taskNotice;
+      const isTaken = isWord && session.sourceAutomationId && !session.automationGraduated;
       if (isTaken) sessions.updateSession(session.id, { automationGraduated: true }, { touchUpdatedAt: false });
       return undefined;
     },
