@@ -7,9 +7,9 @@ const recordsIn = (value: unknown): JsonRecord[] => (Array.isArray(value) ? valu
 
 export function translateResponses(sent: Sent): Translator {
   const idFor = createIds(sent);
-  /** By the calls' places in the reply, or the ids that they came with. */
-  const callIds = new Map<unknown, string>();
-  /** Parts of texts, by their places in the reply, whose words have come. */
+  /** Calls that are not whole yet. Some services give all items one place, or several calls one id. */
+  const openCalls: { place: unknown; given: string; id: string }[] = [];
+  /** Parts of texts that are not whole yet, by their places in the reply, whose words have come. */
   const spoken = new Set<string>();
   const items: JsonRecord[] = [];
   let begun = 0;
@@ -23,12 +23,15 @@ export function translateResponses(sent: Sent): Translator {
   }
 
   function withCallId(event: JsonRecord): JsonRecord {
-    const { item, output_index: place } = event;
+    const { type, item, output_index: place } = event;
     if (!isRecord(item) || item["type"] !== "function_call") return event;
     const given = asText(item["call_id"]);
-    const key = place ?? given;
-    const id = callIds.get(key) ?? idFor(given);
-    callIds.set(key, id);
+    const isWhole = type === "response.output_item.done";
+    const there = isWhole ? openCalls.filter((call) => call.place === place) : [];
+    const known = there.find((call) => call.given === given) ?? there[0];
+    const id = known?.id ?? idFor(given);
+    if (known) openCalls.splice(openCalls.indexOf(known), 1);
+    else if (!isWhole) openCalls.push({ place, given, id });
     return id === given ? event : { ...event, item: { ...item, call_id: id } };
   }
 
@@ -38,7 +41,9 @@ export function translateResponses(sent: Sent): Translator {
     items.push(item);
     const place = event["output_index"];
     const parts = item["type"] === "message" ? recordsIn(item["content"]) : [];
-    return [...parts.flatMap((part, index) => speak(place, index, part["text"] ?? part["refusal"])), event];
+    const words = parts.flatMap((part, index) => speak(place, index, part["text"] ?? part["refusal"]));
+    parts.forEach((_, index) => spoken.delete(`${String(place ?? 0)} ${index}`));
+    return [...words, event];
   }
 
   function tell(item: JsonRecord, place: number): JsonRecord[] {

@@ -126,6 +126,60 @@ test.each<[string, said: object[]]>([
   expect(await read(stream, "", "responses", name)).toMatchObject({ content: "好", endReason: "complete" });
 });
 
+const callItem = (type: "added" | "done", place: number | undefined, call_id: string, whole = "") => ({
+  type: `response.output_item.${type}`,
+  output_index: place,
+  item: { type: "function_call", call_id, name: "f", arguments: whole },
+});
+test.each<[string, said: object[]]>([
+  [
+    "at the same place",
+    [
+      callItem("added", 0, "x"),
+      callItem("done", 0, "x", look),
+      callItem("added", 0, "y"),
+      callItem("done", 0, "y", again),
+    ],
+  ],
+  [
+    "at the same place, begun together",
+    [
+      callItem("added", 0, "x"),
+      callItem("added", 0, "y"),
+      callItem("done", 0, "x", look),
+      callItem("done", 0, "y", again),
+    ],
+  ],
+  [
+    "with the same id, and without places",
+    [
+      callItem("added", undefined, "x"),
+      callItem("done", undefined, "x", look),
+      callItem("done", undefined, "x", again),
+    ],
+  ],
+  [
+    "without any id",
+    [
+      callItem("added", 0, ""),
+      callItem("done", 0, "x", look),
+      callItem("added", 0, ""),
+      callItem("done", 0, "", again),
+    ],
+  ],
+])("two calls of a response %s", async (_name, said) => {
+  const stream = [...said, COMPLETED].map((event) => `data: ${JSON.stringify(event)}\n\n`).join("");
+  const { toolCalls } = await read(stream, "", "responses");
+  expect(toolCalls.map((call) => call.arguments)).toEqual([{ a: 1 }, { a: 2 }]);
+});
+
+test("texts of a response at the same place are all heard", async () => {
+  const item = (words: string) => ({ type: "message", content: [{ type: "output_text", text: words }] });
+  const said = ["好", "的"].map((words) => ({ type: "response.output_item.done", output_index: 0, item: item(words) }));
+  const stream = [...said, COMPLETED].map((event) => `data: ${JSON.stringify(event)}\n\n`).join("");
+  expect(await read(stream, "", "responses")).toMatchObject({ content: "好的" });
+});
+
 test("a connection that stays open after the end is left, but not in a pause of one who says with each word that it is the last", async () => {
   const left = vi.fn<() => void>();
   const body = (async function* () {
