@@ -388,6 +388,7 @@ test("a conversation is named after what it is about, until a person names it", 
 
   const cleared = chat.conversations.getConversationBranch(id).at(-1)!;
   await chat.page.call("chat:update-context-dividers", id, [cleared.id]);
+  await expect(chat.page.call("chat:regenerate-title", id, "google", modelId)).rejects.toThrow("上下文已清除");
   await hear(
     await ask("openai", { conversationId: id, userMessage: "海水为什么是咸的？", contextDividers: [cleared.id] }),
   );

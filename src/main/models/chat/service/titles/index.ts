@@ -31,10 +31,9 @@ interface TitlePorts {
 
 export function createConversationTitles({ conversations, channels, http }: TitlePorts): ConversationTitles {
   /** Naming is no use of a conversation: it keeps its place in the list. */
-  function sourcesOf(id: string): string[] {
+  function sourcesOf(id: string, dividers = conversations.getConversationMeta(id)?.contextDividers): string[] {
     try {
-      const branch = conversations.getConversationBranch(id);
-      const told = afterDivider(branch, conversations.getConversationMeta(id)?.contextDividers);
+      const told = afterDivider(conversations.getConversationBranch(id), dividers);
       const questions = told.filter(({ role }) => role === "user");
       return collectTitleSources(questions.map(({ content }) => content));
     } catch (error) {
@@ -110,7 +109,10 @@ export function createConversationTitles({ conversations, channels, http }: Titl
       const modelId = givenModelId || before.modelId;
       if (!channelId || !modelId) throw fail("当前对话没有可用渠道或模型");
       const sources = sourcesOf(id);
-      if (sources.length === 0) throw fail("当前对话没有可用于生成标题的有效用户消息");
+      if (sources.length === 0) {
+        const isCleared = sourcesOf(id, []).length > 0;
+        throw fail(isCleared ? "上下文已清除，发送新消息后再试" : "当前对话没有可用于生成标题的有效用户消息");
+      }
       const title = await generate({ userMessage: sources[0]!, channelId, modelId, contextMessages: sources });
       if (!title) throw fail("标题模型没有返回可用结果");
       if (conversations.getConversationMeta(id)?.updatedAt !== before.updatedAt) {
