@@ -2,11 +2,13 @@ import { randomUUID } from "node:crypto";
 import {
   chmodSync,
   existsSync,
+  mkdirSync,
   mkdtempSync,
   readFileSync,
   readlinkSync,
   realpathSync,
   renameSync,
+  rmdirSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -243,6 +245,30 @@ test("a global Skill from another computer is off, also in later workspaces, unt
   expect(await isOnIn(later.slug)).toEqual([false, false]);
   const last = await page.call("agent:create-workspace", "最后的");
   expect(await isOnIn(last.slug)).toEqual([true, true]);
+});
+
+test("a global Skill comes on in no project that was away when it was wanted elsewhere", async () => {
+  const { page, slug, skills, root } = await startWithSkill();
+  const rootPath = realpathSync(mkdtempSync(join(tmpdir(), "riziro-project-")));
+  onTestFinished(() => removeFolder(rootPath));
+  const { workspace } = await page.call("agent:open-project-workspace", { rootPath });
+  const packed = join(root, "packed");
+  fileAt(join(packed, "user/theirs/.global-skill.json"), { slug: "theirs", version: "1.0.0" });
+  commonSkillAt(join(packed, "user/theirs"), "theirs");
+  // As a disk leaves it that is not connected.
+  renameSync(rootPath, `${rootPath}-away`);
+  mkdirSync(rootPath);
+  await skills.mergeGlobal(packed, { keepOwn() {} });
+  await page.call("global-skill:set-enabled", slug, "theirs", true);
+  await page.call("agent:promote-skill-to-global", slug, "weekly", [slug], true);
+  rmdirSync(rootPath);
+  renameSync(`${rootPath}-away`, rootPath);
+  const stateIn = async (one: string) =>
+    (await page.call("global-skill:list", one)).map(({ enabledInWorkspace }) => enabledInWorkspace);
+  expect([await stateIn(slug), await stateIn(workspace.slug)]).toEqual([
+    [true, true],
+    [false, false],
+  ]);
 });
 
 test("rubbish in the index of global Skills hides none of them", async () => {

@@ -11,6 +11,7 @@ import {
   type WorkspaceSkillOverrides,
 } from "@riziro/shared/skills";
 import { createJsonDocument, errorCode, isReplacementName, isWithin, realpathSync, type JsonDocument } from "../files";
+import { isProjectThere } from "../workspaces";
 import { holdsFile, lookInto, type FolderLook } from "./folder-look";
 import { describeSkill, hasSkillText, SKILL_FILE } from "./skill-files";
 import { identifySkill } from "./source-mark";
@@ -26,8 +27,8 @@ export interface WorkspaceSkillPlaces {
 
 interface WorkspaceSkillsOptions {
   listWorkspaces(): readonly AgentWorkspace[];
-  /** Throws for a workspace that nobody knows, and when a link lies in the way. */
-  placesOf(workspaceSlug: string): WorkspaceSkillPlaces;
+  /** Throws for a workspace that nobody knows, when a link lies in the way, and unless it `mayBeAway`, for a lost disk. */
+  placesOf(workspaceSlug: string, mayBeAway?: boolean): WorkspaceSkillPlaces;
   /** The global Skills that wait until the person wants them. */
   waitingSkills?(): readonly string[];
 }
@@ -49,8 +50,8 @@ export type WorkspaceSkills = ReturnType<typeof createWorkspaceSkills>;
 export function createWorkspaceSkills({ listWorkspaces, placesOf, waitingSkills }: WorkspaceSkillsOptions) {
   const documents = new Map<string, JsonDocument<WorkspaceSkillOverrides>>();
 
-  function documentOf(workspaceSlug: string): JsonDocument<WorkspaceSkillOverrides> {
-    const { overridesPath: path } = placesOf(workspaceSlug);
+  function documentOf(workspaceSlug: string, mayBeAway = false): JsonDocument<WorkspaceSkillOverrides> {
+    const { overridesPath: path } = placesOf(workspaceSlug, mayBeAway);
     const document = documents.get(path) ?? createJsonDocument({ path, initial: noOverrides, parse: parseOverrides });
     documents.set(path, document);
     return document;
@@ -60,7 +61,7 @@ export function createWorkspaceSkills({ listWorkspaces, placesOf, waitingSkills 
   const listSkillWorkspaceSlugs = (): string[] =>
     listWorkspaces()
       .filter(({ slug, storageMode, rootPath }) => {
-        const isAway = storageMode === "project" && !(rootPath && statSync(rootPath, { throwIfNoEntry: false }));
+        const isAway = storageMode === "project" && !isProjectThere(rootPath);
         return isSafePathSegment(slug) && !isAway;
       })
       .map(({ slug }) => slug);
@@ -90,7 +91,7 @@ export function createWorkspaceSkills({ listWorkspaces, placesOf, waitingSkills 
   function readWorkspaceSkillOverrides(workspaceSlug: string): WorkspaceSkillOverrides {
     const document = documentOf(workspaceSlug);
     const stored = document.read().value;
-    const waiting = new Map((waitingSkills?.() ?? []).map((skillId) => [skillId, { enabled: false }]));
+    const waiting = new Map((waitingSkills?.() ?? []).map((skillId) => [skillId, AWAITS_PERSON]));
     const value = waiting.size > 0 ? withDefaults(stored, waiting) : stored;
     let folders: FoundSkillFolder[] | undefined;
     let isRepaired = false;
@@ -116,8 +117,23 @@ export function createWorkspaceSkills({ listWorkspaces, placesOf, waitingSkills 
     return overrides;
   }
 
+  /** Says what is in force of a global Skill in each workspace there is, also in projects whose disk is not connected. */
+  function decideEverywhere(
+    skillId: string,
+    decide: (workspaceSlug: string, before: GlobalSkillOverride | undefined) => GlobalSkillOverride,
+  ): void {
+    const there = listSkillWorkspaceSlugs();
+    for (const { slug } of listWorkspaces().filter((workspace) => isSafePathSegment(workspace.slug))) {
+      const document = documentOf(slug, true);
+      const { globalSkills } = there.includes(slug) ? readWorkspaceSkillOverrides(slug) : document.read().value;
+      const decided = { ...globalSkills, [skillId]: decide(slug, globalSkills[skillId]) };
+      document.write({ schemaVersion: 1, globalSkills: decided });
+    }
+  }
+
   return {
     listSkillWorkspaceSlugs,
+    decideEverywhere,
     skillFoldersOf,
     listWorkspaceSkillCopies,
     readWorkspaceSkillOverrides,
@@ -191,6 +207,8 @@ function leadsToFolder(link: string, linksWithin: string | undefined): boolean {
     return false; // it leads nowhere
   }
 }
+
+export const AWAITS_PERSON: GlobalSkillOverride = { enabled: false };
 
 const withDefaults = (
   { globalSkills }: WorkspaceSkillOverrides,

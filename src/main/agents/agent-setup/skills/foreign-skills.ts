@@ -5,6 +5,7 @@ import { copyFile, mkdir, readdir, readFile } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
 import { isDiskFull, removeFolder, replaceFolder } from "@riziro/storage/files";
 import {
+  AWAITS_PERSON,
   buildGlobalSkillRecord,
   copySkillDirectory,
   GLOBAL_BOOKKEEPING,
@@ -110,7 +111,6 @@ export async function mergeGlobalSkills(
   const known = globals
     .list()
     .map(({ skillId: id, name, updatedAt }) => ({ id, name, updatedAt: Date.parse(updatedAt) }));
-  const slugs = workspaces.listSkillWorkspaceSlugs();
   for (const { name: skillId, path } of await skillFoldersIn(join(unpacked, "user"))) {
     assertSafePathSegment(skillId, "导入 Skill");
     const { slug: packedSlug, updatedAt: changedAt } = await recordIn(path);
@@ -126,8 +126,7 @@ export async function mergeGlobalSkills(
     }
     const built = buildGlobalSkillRecord(path, skillId, "user-global");
     const record = { ...built, slug, updatedAt: changedAt ?? built.updatedAt, awaitsPerson: true as const };
-    const { updatedAt } = built;
-    for (const workspace of slugs) store.setOverride(workspace, skillId, { enabled: false, updatedAt });
+    workspaces.decideEverywhere(skillId, () => AWAITS_PERSON);
     await globals.put(record, (folder) => copySkillDirectory(path, folder, { exclude: NOT_COPIED }));
     taken.push(slug);
   }

@@ -62,9 +62,9 @@ export function createSkillStore(ports: SkillsPorts) {
   }
 
   /** A project, and an agent at work in any workspace, may have put links there. */
-  function placesOf(slug: string): WorkspaceSkillPlaces & { runtimeFolder: string } {
+  function placesOf(slug: string, mayBeAway = false): WorkspaceSkillPlaces & { runtimeFolder: string } {
     const storage = sessions.storageOf(workspaceOf(slug));
-    assertWorkspaceThere(storage);
+    if (!mayBeAway) assertWorkspaceThere(storage);
     const { mode, rootPath, configDir, runtimeDir } = storage;
     const at = (name: string) =>
       existsSync(rootPath) ? resolveWithoutLinks(rootPath, join(configDir, name)) : join(configDir, name);

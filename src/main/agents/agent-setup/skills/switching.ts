@@ -1,7 +1,7 @@
 /** Switches Skills on and off in one workspace. */
 import { join } from "node:path";
 import { ensureFolder, flushFolderSync, renamePatiently } from "@riziro/storage/files";
-import { identifySkill, type FoundSkillFolder } from "@riziro/storage/skills";
+import { AWAITS_PERSON, identifySkill, type FoundSkillFolder } from "@riziro/storage/skills";
 import { toSlugKey } from "@riziro/shared/paths";
 import { isReplaced, isReplacementOf, type GlobalSkillOverride } from "@riziro/shared/skills";
 import type { SkillStore } from "./store";
@@ -31,8 +31,7 @@ export function setGlobalEnabled(store: SkillStore, workspaceSlug: string, skill
   });
   if (enabled && awaitsPerson) {
     // Where it was off until now it stays so.
-    const { listSkillWorkspaceSlugs, readWorkspaceSkillOverrides, writeWorkspaceSkillOverrides } = store.workspaces;
-    for (const slug of listSkillWorkspaceSlugs()) writeWorkspaceSkillOverrides(slug, readWorkspaceSkillOverrides(slug));
+    store.workspaces.decideEverywhere(skillId, (_, decided) => decided ?? AWAITS_PERSON);
     store.globals.settleWaiting(skillId);
   }
 }

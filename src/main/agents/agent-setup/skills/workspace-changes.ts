@@ -101,9 +101,7 @@ export function createWorkspaceChanges(store: SkillStore, lists: SkillLists) {
       updatedAt: now,
     };
     // Before it is there: cut off or refused from here on, it is in force nowhere that was not chosen.
-    for (const slug of workspaces.listSkillWorkspaceSlugs()) {
-      store.setOverride(slug, record.skillId, { enabled: targets.includes(slug), updatedAt: now });
-    }
+    workspaces.decideEverywhere(record.skillId, (slug) => ({ enabled: targets.includes(slug), updatedAt: now }));
     const { path: _, ...promoted } = await globals.put(record, async (folder) => {
       await copySkillDirectory(skill.path, folder, { exclude: NOT_COPIED });
       writeInitialCard(folder);
