@@ -247,6 +247,23 @@ test("a global Skill from another computer is off, also in later workspaces, unt
   expect(await isOnIn(last.slug)).toEqual([true, true]);
 });
 
+test("a global Skill that waits on another computer stays on where it was made", async () => {
+  const [office, home] = [await startWithSkill(), await startWithSkill()];
+  const { skillId } = await office.page.call("global-skill:create-user", "notes", "笔记", "", "# 做法");
+  await home.skills.mergeGlobal(office.layout.globalSkillsDir, { keepOwn() {} });
+  const bringBack = async () => {
+    const options = { overwrites: false, keep: async () => {}, warn() {} };
+    await office.skills.merge(office.slug, home.folder, options);
+    return (await office.page.call("global-skill:list", office.slug))[0]!.enabledInWorkspace;
+  };
+  expect(await bringBack()).toBe(true);
+  const { slug: later } = await home.page.call("agent:create-workspace", "后来的");
+  await home.page.call("global-skill:set-enabled", later, skillId, true);
+  expect(await bringBack()).toBe(true);
+  await home.page.call("global-skill:set-enabled", home.slug, skillId, false);
+  expect(await bringBack()).toBe(false);
+});
+
 test("a global Skill comes on in no project that was away when it was wanted elsewhere", async () => {
   const { page, slug, skills, root } = await startWithSkill();
   const rootPath = realpathSync(mkdtempSync(join(tmpdir(), "riziro-project-")));

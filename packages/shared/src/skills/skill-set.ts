@@ -88,7 +88,12 @@ export interface GlobalSkillOverride {
 }
 
 export type SkillDisabledReason =
-  "replaced-by-workspace-copy" | "legacy-meta-copy" | "modified-legacy-copy" | "preserved-legacy-disabled-copy";
+  | "replaced-by-workspace-copy"
+  | "legacy-meta-copy"
+  | "modified-legacy-copy"
+  | "preserved-legacy-disabled-copy"
+  /** It has come from another computer. Nobody has decided against it. */
+  | "awaits-person";
 
 export const isReplaced = (override: GlobalSkillOverride | undefined): boolean =>
   Boolean(override?.replacementWorkspaceSkillId ?? override?.replacementWorkspaceSkillSlug);

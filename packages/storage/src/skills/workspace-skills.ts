@@ -208,7 +208,7 @@ function leadsToFolder(link: string, linksWithin: string | undefined): boolean {
   }
 }
 
-export const AWAITS_PERSON: GlobalSkillOverride = { enabled: false };
+export const AWAITS_PERSON: GlobalSkillOverride = { enabled: false, disabledReason: "awaits-person" };
 
 const withDefaults = (
   { globalSkills }: WorkspaceSkillOverrides,

@@ -94,8 +94,9 @@ async function mergeSwitchedOff(
     isRecord(packed) && packed.schemaVersion === 1 && isRecord(packed.globalSkills) ? packed.globalSkills : {};
   const own = store.workspaces.readWorkspaceSkillOverrides(workspaceSlug).globalSkills;
   for (const [skillId, override] of Object.entries(given)) {
-    const isOff = isRecord(override) && override.enabled === false && !override.replacementWorkspaceSkillSlug;
-    if (!isOff || own[skillId]?.enabled === false || (own[skillId] && !overwrites)) continue;
+    const { enabled, disabledReason, replacementWorkspaceSkillSlug: copy } = isRecord(override) ? override : {};
+    const isUnwanted = enabled === false && !copy && disabledReason !== AWAITS_PERSON.disabledReason;
+    if (!isUnwanted || own[skillId]?.enabled === false || (own[skillId] && !overwrites)) continue;
     store.setOverride(workspaceSlug, skillId, { enabled: false, updatedAt: new Date().toISOString() });
   }
 }

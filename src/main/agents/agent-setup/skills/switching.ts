@@ -25,7 +25,7 @@ export function setGlobalEnabled(store: SkillStore, workspaceSlug: string, skill
     if (copy?.isActive) moveSkill(store, workspaceSlug, copy, false);
   }
   store.setOverride(workspaceSlug, skillId, {
-    ...(!enabled && before),
+    ...(!enabled && isReplaced(before) && before),
     enabled,
     updatedAt: new Date().toISOString(),
   });
