@@ -116,6 +116,24 @@ test("who chooses the day first, and then the hour, is not reminded in between, 
   expect(store.getTodo(todo.id)!.reminders).toMatchObject([{ toldIn }]);
 });
 
+test("a reminder that was put off comes when it was asked for, also when its time is corrected to an earlier one", () => {
+  const hour = 60 * minute;
+  const remindersAt = (startAt: number) => ({ startAt, reminders: [{ triggerAt: startAt }] });
+  const todo = store.createTodo({ title: "a", dueAt: now, reminders: [{ triggerAt: now }] });
+  const event = store.createCalendarEvent({ title: "b", endAt: now + 5 * hour, ...remindersAt(now) });
+  const [first, second] = store.claimDuePlanningReminders();
+  store.snoozePlanningReminder(first!.id, 60);
+  store.snoozePlanningReminder(second!.id, 60);
+  store.updateTodo({ id: todo.id, dueAt: now - hour });
+  store.updateCalendarEvent({ id: event.id, ...remindersAt(now - hour) });
+  expect(store.claimDuePlanningReminders(now + hour - 1)).toEqual([]);
+  expect(store.claimDuePlanningReminders(now + hour).map(({ targetTitle }) => targetTitle)).toEqual(["a", "b"]);
+
+  store.updateTodo({ id: todo.id, dueAt: now + 2 * hour });
+  store.updateCalendarEvent({ id: event.id, ...remindersAt(now + 2 * hour) });
+  expect(store.nextPlanningReminderAt()).toBe(now + 2 * hour);
+});
+
 test("an event that was ordered in a chat reminds there, also when the person moves it at the computer", () => {
   const toldIn = '{"platform":"feishu","botId":"b","chatId":"c"}';
   const startAt = now + 60 * minute;

@@ -84,6 +84,18 @@ export function replaceReminders(
     `SELECT told_in AS toldIn FROM planning_reminders WHERE ${own} AND told_in IS NOT NULL`,
     { targetType, targetId },
   );
+  const now = Date.now();
+  const over = reminders.find(({ triggerAt }) => triggerAt <= now)?.triggerAt;
+  // What was put off takes the place of one that would not come any more.
+  if (over !== undefined) {
+    database.run(
+      `UPDATE planning_reminders SET trigger_at = :over
+       WHERE ${own} AND status = 'pending' AND snoozed_until > :now
+         AND trigger_at NOT IN (SELECT value FROM json_each(:times))
+         AND NOT EXISTS (SELECT 1 FROM planning_reminders WHERE ${own} AND trigger_at = :over)`,
+      { targetType, targetId, times, now, over },
+    );
+  }
   database.run(
     `DELETE FROM planning_reminders
      WHERE ${own} AND trigger_at NOT IN (SELECT value FROM json_each(:times))`,
@@ -101,8 +113,8 @@ export function replaceReminders(
 }
 
 /**
- * Reminders go with the time that they remind of. What was put off is due with it again, and so is what was dealt with
- * too early.
+ * Reminders go with the time that they remind of. What was put off is due with it again, unless that is over, and so is
+ * what was dealt with too early.
  */
 export function moveReminders(
   database: PlanningDatabase,
@@ -112,7 +124,8 @@ export function moveReminders(
 ): void {
   database.run(
     `UPDATE planning_reminders
-     SET trigger_at = trigger_at + :difference, snoozed_until = NULL, last_notified_at = NULL, updated_at = :now,
+     SET trigger_at = trigger_at + :difference, last_notified_at = NULL, updated_at = :now,
+       snoozed_until = iif(trigger_at + :difference <= :now AND snoozed_until > :now, snoozed_until, NULL),
        status = 'pending', acknowledged_at = NULL
      WHERE target_type = :targetType AND target_id = :targetId
        AND (status = 'pending' OR status = 'acknowledged' AND trigger_at + :difference > :now)`,
@@ -139,7 +152,7 @@ export function followDueTime(
     // Perhaps only the day is chosen yet. The reminders go along when the hour is, and nobody hears of them now.
     database.run(
       `UPDATE planning_reminders SET status = 'acknowledged', acknowledged_at = :now, updated_at = :now
-       WHERE ${own} AND trigger_at <= :now`,
+       WHERE ${own} AND coalesce(snoozed_until, trigger_at) <= :now`,
       { todoId, now },
     );
     return;
