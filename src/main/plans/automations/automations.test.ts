@@ -185,7 +185,7 @@ test("an agent reads and gives times in words, and orders nothing for the past, 
   expect(service.getAutomation(id)).toMatchObject({ active: true, nextRunAt: start + 60_000 });
 });
 
-test("a page moves no single run into the past, and turns nothing into one that is over: it would start at once", () => {
+test("a page moves no single run into the past, and switches none on that is over: it would start at once", () => {
   const { service, create } = open();
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   const messages = { handle: (name: string, handler: never) => handlers.set(name, handler) };
@@ -199,6 +199,12 @@ test("a page moves no single run into the past, and turns nothing into one that 
   expect(update({ name: "周报", scheduleType: "once", scheduledAt })).toMatchObject({ name: "周报" });
   update({ scheduleType: "daily" });
   expect(() => update({ scheduleType: "once" })).toThrow("已经过去");
+
+  const missed = create({ scheduleType: "once", scheduledAt: start, active: false });
+  const toggle = (active: boolean) => handlers.get("automation:toggle")!({}, missed.id, active);
+  expect(() => toggle(true)).toThrow("已经过去");
+  expect(() => handlers.get("automation:update")!({}, { id: missed.id, active: true })).toThrow("已经过去");
+  expect(toggle(false)).toMatchObject({ active: false });
 });
 
 test("an agent's list is short, without what strangers wrote for other projects, and it cannot add without end", async () => {

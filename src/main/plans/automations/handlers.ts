@@ -121,13 +121,15 @@ export function registerAutomationHandlers(messages: PageMessages, parts: Handle
     const input = windowInput(given, false);
     const stored = service.getAutomation(id);
     assertBindable(input, stored);
-    if (stored) assertNotDue(stored, input);
+    if (stored) assertNotDue(stored, input, input.active === true && !stored.active);
     return service.updateAutomation({ ...input, id } as AutomationUpdate) ?? null;
   });
   messages.handle("automation:delete", (_, id) => deleteAutomation(checkedId(id)));
   messages.handle("automation:toggle", (_, id, active) => {
     needs(typeof active === "boolean", "active 必须是 boolean");
-    return service.updateAutomation({ id: checkedId(id), active }) ?? null;
+    const stored = service.getAutomation(checkedId(id));
+    if (stored) assertNotDue(stored, {}, active && !stored.active);
+    return service.updateAutomation({ id, active }) ?? null;
   });
   messages.handle("automation:run-now", (_, id) => runAutomationNow(checkedId(id)));
 

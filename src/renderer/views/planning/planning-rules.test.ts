@@ -185,6 +185,9 @@ test("a task that runs once keeps its schedule until the new time lies ahead: wh
   // Its single time is over, and it repeats since.
   expect(moved(5, { scheduleType: "daily", scheduledAt: 5 })).toMatchObject({ scheduleType: "daily" });
   expect(moved(5, { scheduleType: "once", scheduledAt: 5 })).toMatchObject({ scheduleType: "once" });
+  // It would start at once.
+  expect(moved(5, { scheduleType: "once", scheduledAt: 5, active: false }).active).toBe(false);
+  expect(moved(Date.now() + hour, { scheduleType: "once", scheduledAt: 5, active: false }).active).toBe(true);
 });
 
 test("a form keeps what its person writes, and takes over the rest", () => {

@@ -39,8 +39,8 @@ export function AutomationRow({ automation, presetName, onEdit, onDelete }: Auto
   });
   const toggle = useAction("操作失败", async () => {
     if (!active && !isReady()) return;
-    if (state === "completed" && isOnce && scheduledAt <= Date.now()) {
-      toast.info("这个任务已经运行过，请先设置新的时间");
+    if (!active && isOnce && scheduledAt <= Date.now()) {
+      toast.info(`这个任务${state === "completed" ? "已经运行过" : "的时间已经过去"}，请先设置新的时间`);
       return onEdit();
     }
     await desktopAPI.toggleAutomation(id, !active);

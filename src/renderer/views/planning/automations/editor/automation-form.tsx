@@ -30,13 +30,13 @@ import {
   buildAutomationCreateInput,
   buildAutomationUpdateInput,
   canBeStored,
-  isMovedIntoPast,
   missingParts,
   newAutomationDraft,
   normalizeAutomationDraft,
   storedPart,
   withAgentOf,
   withForeignChanges,
+  wouldStartAtOnce,
   type AutomationDraft,
 } from "./draft";
 import { ExecutionFields } from "./execution-fields";
@@ -114,7 +114,7 @@ function AutomationForm({ initial }: { initial: InitialForm }) {
   const missing = missingParts({ ...draft, name: toStore.name });
   const isChanged = automationDraftSnapshot(toStore) !== automationDraftSnapshot(base.draft) || !draft.id;
   const isReady = isChanged && canBeStored(toStore);
-  const isPast = isMovedIntoPast(draft, base.draft);
+  const isPast = wouldStartAtOnce(draft, base.draft);
   const { commit, isSaving, hasFailed } = useSelfSaving({ value: toStore, isReady, delayMs: SAVE_DELAY_MS, save });
   if (automation && automation.updatedAt > base.updatedAt && !isSaving) {
     const theirs = normalizeAutomationDraft(automation);

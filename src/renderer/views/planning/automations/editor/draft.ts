@@ -130,11 +130,16 @@ export function withForeignChanges(mine: AutomationDraft, base: AutomationDraft,
 export const automationDraftSnapshot = ({ name, prompt, ...draft }: AutomationDraft) =>
   JSON.stringify({ ...draft, name: name.trim(), prompt: prompt.trim() });
 
-/** A single run would start at once then. Whoever chooses the day first has yet to choose the time of day. */
-export const isMovedIntoPast = ({ scheduleType, scheduledAt = 0 }: AutomationDraft, base: AutomationDraft): boolean =>
-  scheduleType === "once" &&
-  scheduledAt <= Date.now() &&
-  (base.scheduleType !== "once" || base.scheduledAt !== scheduledAt);
+const isSwitchedOn = ({ active }: AutomationDraft, base: AutomationDraft) => active && !base.active;
+
+/**
+ * A single run that is moved into the past, or switched on after its time. Whoever chooses the day first has yet to choose
+ * the time of day.
+ */
+export const wouldStartAtOnce = (draft: AutomationDraft, base: AutomationDraft): boolean =>
+  draft.scheduleType === "once" &&
+  (draft.scheduledAt ?? 0) <= Date.now() &&
+  (base.scheduleType !== "once" || base.scheduledAt !== draft.scheduledAt || isSwitchedOn(draft, base));
 
 /**
  * What is stored of a draft. A text that is blank for the moment holds up nothing else: the earlier one stays, and so does
@@ -145,7 +150,10 @@ export function storedPart(written: AutomationDraft, base: AutomationDraft): Aut
   const kept: (keyof AutomationDraft)[] = (["name", "prompt"] as const).filter(
     (text) => !written[text].trim() && base[text].trim(),
   );
-  if (isMovedIntoPast(written, base)) kept.push("scheduleType", "scheduledAt");
+  if (wouldStartAtOnce(written, base)) {
+    kept.push("scheduleType", "scheduledAt");
+    if (isSwitchedOn(written, base)) kept.push("active");
+  }
   const draft = kept.reduce((now, field) => ({ ...now, [field]: base[field] }), written);
   if (!draft.id || missingParts(draft).length === 0) return draft;
   const { channelId, modelId, agentRuntime, workspaceId, presetId, bindToSession, boundSessionId } = base;

@@ -41,7 +41,7 @@ export function ScheduleFields({ draft, isPast, onChange }: ScheduleFieldsProps)
         onChange={(next) => onChange({ scheduleType: next })}
       />
       {scheduleType === "once" && (
-        <Field label="时间" {...(isPast && { error: "这个时间已经过去，还没有保存。请选择将来的时间" })}>
+        <Field label="时间" {...(isPast && { error: "这个时间已经过去，还不能保存。请选择将来的时间" })}>
           {() => <DateFields label="运行" value={scheduledAt} onChange={(time) => onChange({ scheduledAt: time })} />}
         </Field>
       )}
