@@ -95,7 +95,7 @@ export function createHost(options: HostOptions): Host {
   wireWaitingMessages(areas, shared);
   wireHousekeeping(areas, captures);
   for (const wire of Object.values(features)) wire(areas);
-  wirePresence(areas, { dictation: wireDictation(areas), shared });
+  wirePresence(areas, { dictation: wireDictation(areas), planning, shared });
 
   const { core, startup, quit, quitPasses } = base;
   startup.unshift(

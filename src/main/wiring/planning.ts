@@ -2,7 +2,7 @@ import { rootPlaces } from "@riziro/storage/root";
 import { createPlanning } from "../plans/planning";
 import type { Areas } from "./areas";
 
-export function wirePlanning({ carried, standby, layout, core, desktop, shell, sessions, runs, chats }: Areas) {
+export function wirePlanning({ carried, layout, core, desktop, shell, sessions, runs, chats }: Areas) {
   const planning = createPlanning({
     databasePath: layout.planningDatabasePath,
     windows: desktop.messages,
@@ -18,7 +18,6 @@ export function wirePlanning({ carried, standby, layout, core, desktop, shell, s
         open: (window) => window.send("planning:show", place, "local"),
       }),
   });
-  standby.push(planning.coming);
   planning.registerHandlers(desktop.messages);
   core.answerOnDesktop({
     async "planning:start-todo-agent"({ window }, todo) {

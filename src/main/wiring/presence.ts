@@ -10,13 +10,20 @@ import { buildTrayMenu, groupTraySessions, type TrayActions } from "../applicati
 import { withCoresElsewhere } from "../outside/core/without-window/elsewhere";
 import type { SharedWork } from "../outside/core/without-window/shared-work";
 import type { Dictation } from "../application/dictation";
+import type { Planning } from "../plans/planning";
 import type { Areas } from "./areas";
 import { targetOfSession } from "./windows-of-target";
 
 const TRAY_DELAY_MS = 500;
 
+interface PresenceNeeds {
+  dictation: Dictation;
+  planning: Planning;
+  shared: SharedWork;
+}
+
 /** How Riziro is there while people work in other programs: launcher, tray, keys and the quick task. */
-export function wirePresence(areas: Areas, { dictation, shared }: { dictation: Dictation; shared: SharedWork }): void {
+export function wirePresence(areas: Areas, { dictation, planning, shared }: PresenceNeeds): void {
   const { desktop, core, settings, isPackaged, startup, quit, quitPasses, shell, sessions } = areas;
   const { presence, application, messages } = desktop;
 
@@ -25,9 +32,12 @@ export function wirePresence(areas: Areas, { dictation, shared }: { dictation: D
     inBackground(showMainWindow().then((window) => window && tell(window)));
 
   async function mayEnd(end: "quit" | "last-window", window?: DesktopWindow): Promise<boolean> {
-    const standby = settings.get().quitReminderDismissed ? [] : areas.listStandby();
-    const dismiss = () => void settings.update({ quitReminderDismissed: true });
-    return askToQuit(desktop, end, { work: await areas.listWork(), standby, dismiss }, window);
+    const { quitReminderDismissed: knowsAll, quitWithRemindersDismissed: knowsOfReminders } = settings.get();
+    const standby = knowsAll ? [] : areas.listStandby();
+    const reminders = knowsAll || knowsOfReminders ? [] : planning.coming();
+    const dismiss = (what: "quitReminderDismissed" | "quitWithRemindersDismissed") =>
+      void settings.update({ [what]: true });
+    return askToQuit(desktop, end, { work: await areas.listWork(), standby, reminders, dismiss }, window);
   }
   let asking: Promise<void> | undefined;
   async function quitAfterAsking(): Promise<void> {

@@ -17,6 +17,8 @@ export interface AppSettings {
   tutorialBannerDismissed?: boolean;
   /** The person knows what does not work while Riziro is closed. */
   quitReminderDismissed?: boolean;
+  /** They know it of reminders, and have not been asked about anything else. */
+  quitWithRemindersDismissed?: boolean;
   /** The newest tour of the window that the person has finished. */
   coachTourVersion?: number;
   developerModeEnabled: boolean;

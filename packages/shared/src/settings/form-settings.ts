@@ -15,6 +15,7 @@ const rules: { [Key in keyof AppSettings]-?: (stored: unknown) => AppSettings[Ke
   lastEnvironmentCheck: record,
   tutorialBannerDismissed: flag,
   quitReminderDismissed: flag,
+  quitWithRemindersDismissed: flag,
   coachTourVersion: number,
   developerModeEnabled: (stored) => stored === true,
 

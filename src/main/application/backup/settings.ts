@@ -89,6 +89,7 @@ const whatTravels: Record<keyof AppSettings, string | undefined | typeof STAYS |
   lastEnvironmentCheck: STAYS,
   tutorialBannerDismissed: STAYS,
   quitReminderDismissed: STAYS,
+  quitWithRemindersDismissed: STAYS,
   coachTourVersion: STAYS,
   agentWorkspaceId: STAYS,
   botWorkspaceId: STAYS,

@@ -61,14 +61,16 @@ export function createPlanning(ports: PlanningPorts) {
     beside?.window.send("planning:todo-agent-session-ready", activation, beside.targetId);
   }
 
-  /** What Riziro is to remind of soon, in words for the person. */
+  /** What Riziro is to remind of soon, in a few words for the person: there can be many. */
   function coming(): string[] {
     const now = Date.now();
     // Otherwise a Core does it.
     const isHere = ignoreTimeZone !== undefined;
     const soon = isHere ? store.listActivePlanningReminders(now + COMING_MS) : [];
     const ahead = soon.filter(({ triggerAt, snoozedUntil = triggerAt }) => snoozedUntil > now);
-    return [...new Set(ahead.map(({ targetTitle }) => `提醒「${targetTitle}」`))];
+    const [first, ...others] = new Set(ahead.map(({ targetTitle }) => targetTitle));
+    if (first === undefined) return [];
+    return [others.length === 0 ? `提醒「${first}」` : `${ahead.length} 条提醒`];
   }
 
   return {

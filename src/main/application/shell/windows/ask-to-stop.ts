@@ -39,25 +39,28 @@ interface Ending {
   work: readonly string[];
   /** What nobody works on now, and what will not happen any more either. Empty when the person knows. */
   standby: readonly string[];
-  dismiss(): void;
+  /** Nearly everybody has some. They are named last, and who wants to hear no more of them still hears of the others. */
+  reminders: readonly string[];
+  dismiss(what: "quitReminderDismissed" | "quitWithRemindersDismissed"): void;
 }
 
 /** Before the person ends the application. */
 export async function askToQuit(
   desktop: Parameters<typeof askToStop>[0],
   end: "quit" | "last-window",
-  { work, standby, dismiss }: Ending,
+  { work, standby, reminders, dismiss }: Ending,
   window?: DesktopWindow,
 ): Promise<boolean> {
-  if (work.length > 0 || standby.length === 0) return askToStop(desktop, end, work, window, standby);
+  const waiting = [...standby, ...reminders];
+  if (work.length > 0 || waiting.length === 0) return askToStop(desktop, end, work, window, waiting);
   const answer = await desktop.dialogs.showMessage({
     ...(window && { window }),
     kind: "info",
     title: "退出 Riziro？",
-    text: afterQuit(standby),
+    text: afterQuit(waiting),
     buttons: ["退出", "退出，以后不再提醒", "继续运行"],
     unshownButton: 0,
   });
-  if (answer === 1) dismiss();
+  if (answer === 1) dismiss(standby.length > 0 ? "quitReminderDismissed" : "quitWithRemindersDismissed");
   return answer !== 2;
 }

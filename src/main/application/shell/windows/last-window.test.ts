@@ -5,13 +5,19 @@ import { createLastWindow } from "./last-window";
 
 async function open() {
   const desktop = createMemoryDesktop();
-  const state = { isQuitting: false, titles: [] as string[], standby: [] as string[] };
+  const state = { isQuitting: false, titles: [] as string[], standby: [] as string[], reminders: [] as string[] };
+  const dismissed: string[] = [];
   const lastWindow = createLastWindow({ desktop, isQuitting: () => state.isQuitting });
-  const ending = () => ({ work: state.titles, standby: state.standby, dismiss: () => void (state.standby = []) });
+  const ending = () => ({
+    work: state.titles,
+    standby: state.standby,
+    reminders: state.reminders,
+    dismiss: (what: string) => void dismissed.push(what),
+  });
   lastWindow.asks((window) => askToQuit(desktop, "last-window", ending(), window));
   const [first, second] = await Promise.all([1, 2].map(() => desktop.windows.open({ address: "app" })));
   for (const window of [first!, second!]) lastWindow.follow(window);
-  return { desktop, state, first: first!, second: second! };
+  return { desktop, state, dismissed, first: first!, second: second! };
 }
 
 test("only the last window asks, and only while there is work", async () => {
@@ -30,17 +36,21 @@ test("only the last window asks, and only while there is work", async () => {
   expect(second.isClosed).toBe(true);
 });
 
-test("what waits for others is named, until the person knows", async () => {
-  const { desktop, state, first, second } = await open();
-  state.standby = ["微信机器人「助理」"];
-  await first.userCloses();
-  desktop.dialogs.answerNext("showMessage", 1);
-  await second.userCloses();
-  expect(desktop.dialogs.asked("showMessage")[0]!.text).toContain(
-    "不再工作，直到再次打开 Riziro：微信机器人「助理」。",
-  );
-  expect([second.isClosed, state.standby]).toEqual([true, []]);
-});
+test.each([
+  [["微信机器人「助理」"], "微信机器人「助理」、3 条提醒", "quitReminderDismissed"],
+  [[], "3 条提醒", "quitWithRemindersDismissed"],
+])(
+  "what waits is named, until the person knows, and reminders silence nothing else: %j",
+  async (standby, named, what) => {
+    const { desktop, state, dismissed, first, second } = await open();
+    Object.assign(state, { standby, reminders: ["3 条提醒"] });
+    await first.userCloses();
+    desktop.dialogs.answerNext("showMessage", 1);
+    await second.userCloses();
+    expect(desktop.dialogs.asked("showMessage")[0]!.text).toContain(`不再工作，直到再次打开 Riziro：${named}。`);
+    expect([second.isClosed, dismissed]).toEqual([true, [what]]);
+  },
+);
 
 test.each([
   ["there is no work", { titles: [] }],
