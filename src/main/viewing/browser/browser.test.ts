@@ -138,12 +138,17 @@ test("whoever ends the program hears where the person would lose something, and 
   expect(await sites()).toEqual([]);
 });
 
-test("a tab that a link has opened for a file alone goes when nobody takes the file", async () => {
+test("a tab that a link has opened for a file alone asks also behind the page with the link, and goes when nobody takes the file", async () => {
   const { session } = setUp();
-  const tab = session.addTab({ openedByAgent: false });
-  const { web } = await tab.livePage();
-  downloadingTab(session, tab, web, () => undefined).declined("a.txt");
-  expect(session.tabs.size).toBe(0);
+  const window = await createMemoryDesktop().windows.open({ address: "http://app.localhost/" });
+  const [front, tab] = [1, 2].map(() => session.addTab({ openedByAgent: false }));
+  front!.change({ url: "http://shop/", visible: true });
+  const { web } = await tab!.livePage();
+  const downloading = downloadingTab(session, tab!, web, () => window);
+  expect(session.activeTabId).toBe(front!.tabId);
+  expect(downloading.windowInFront()).toBe(window);
+  downloading.declined("a.txt");
+  expect([...session.tabs.values()]).toEqual([front]);
 });
 
 test("a page that nobody uses rests, unless somebody sees it or has written there, or it sends a file", async () => {

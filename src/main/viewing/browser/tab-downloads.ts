@@ -4,7 +4,10 @@ import type { DownloadingTab } from "./downloads";
 import type { SessionBrowser } from "./sessions/session-browser";
 import type { BrowserTab } from "./sessions/tab";
 
-/** The person has clicked a link that wants a page of its own, and then gave no page but a file. */
+/**
+ * The person has clicked a link that wants a page of its own, and then gave no page but a file. The browser lets no page
+ * open another one without a click.
+ */
 const isOnlyForFile = ({ state }: BrowserTab) => state.url === "" && !state.openedByAgent;
 
 export function downloadingTab(
@@ -21,8 +24,9 @@ export function downloadingTab(
     isOnlyForFile: () => isOnlyForFile(tab),
     windowInFront() {
       const { visible, dialog } = tab.state;
-      const isInFront = (visible || isOnlyForFile(tab)) && !dialog && session.activeTabId === tab.tabId;
-      return isInFront && !tab.isOperated ? owner() : undefined;
+      // They may have opened it behind the page that they are in.
+      const isInFront = isOnlyForFile(tab) || (visible && session.activeTabId === tab.tabId);
+      return isInFront && !dialog && !tab.isOperated ? owner() : undefined;
     },
     tell(status) {
       if (status.status === "started") tab.downloads.add(status.id);

@@ -96,6 +96,7 @@ export function wordsOfDownload(download: BrowserDownloadStatus): DownloadWords 
 
 const reasons = {
   "too-large": "文件超过了可以下载的大小。",
+  "too-many": "一次要保存的文件太多，后面的没有下载。请先处理前面的，再点一次后面的。",
   save: "文件没能写入磁盘，请检查剩余空间和保存位置。",
   policy: "这个地址不允许下载。",
   timeout: "等待太久，网站没有把文件传完。",

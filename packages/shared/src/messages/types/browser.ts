@@ -147,7 +147,7 @@ export interface BrowserDownloadStatus extends BrowserTabRef {
   received?: number;
   total?: number;
   path?: string;
-  reason?: "too-large" | "save" | "policy" | "timeout" | "request";
+  reason?: "too-large" | "too-many" | "save" | "policy" | "timeout" | "request";
 }
 
 /** What the person does with a download of theirs, and with its file afterwards. */

@@ -153,6 +153,13 @@ test("files that come at once are asked for one after the other, until the perso
   await expect.poll(() => declined).toEqual(["a.txt"]);
 });
 
+test("who wants more files at once than can wait hears that some are missing", async () => {
+  const { desktop, give, told } = await openTab();
+  desktop.dialogs.saveFile = () => new Promise(() => {});
+  for (let count = 0; count < 11; count++) give();
+  await expect.poll(() => statuses(told)).toEqual(["failed: too-many"]);
+});
+
 test("what the person has saved is saved, wherever the page and they have gone meanwhile", async () => {
   const { desktop, give, told, tab, saveLink } = await openTab();
   const path = join(folder, "chosen.txt");

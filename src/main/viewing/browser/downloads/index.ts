@@ -78,7 +78,12 @@ export function createDownloads({ dialogs, homeDir, http, checkLink, ...ports }:
    */
   async function choosePath(tab: DownloadingTab, source: string, name: string): Promise<string | null | undefined> {
     const window = tab.windowInFront();
-    if (!window || waiting >= MOST_WAITING) return undefined;
+    if (!window) return undefined;
+    if (waiting >= MOST_WAITING) {
+      // One notice for all of them.
+      tab.tell({ id: "too-many", status: "failed", reason: "too-many" });
+      return undefined;
+    }
     const since = performance.now();
     waiting++;
     return questions
