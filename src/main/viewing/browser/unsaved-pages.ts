@@ -19,13 +19,14 @@ export async function sitesWithUnsavedPages(tabs: readonly BrowserTab[]): Promis
 /** Only the page knows: one that saves by itself, or has no more than a search in it, does not ask. */
 export async function asksWhoLeaves(page: LivePage): Promise<boolean> {
   if (page.dialogs.pending) return false;
-  async function askFrames(): Promise<boolean> {
-    const answers = (await page.frames()).map((frame) =>
-      page
-        .visit(frame)("asksWhoLeaves")
-        .catch(() => false),
-    );
-    return (await Promise.all(answers)).includes(true);
-  }
-  return within(askFrames(), { step: "asksWhoLeaves", ms: PATIENCE_MS }).catch(() => false);
+  const inTime = <Answer>(answer: Promise<Answer>) => within(answer, { step: "asksWhoLeaves", ms: PATIENCE_MS });
+  const frames = await inTime(page.frames(undefined, PATIENCE_MS / 2)).catch(() => []);
+  // The first that asks is enough, and one that hangs hides no other.
+  const asks = frames.map(async (frame) => {
+    if (!(await inTime(page.visit(frame)("asksWhoLeaves")))) throw new Error("不询问");
+  });
+  return Promise.any(asks).then(
+    () => true,
+    () => false,
+  );
 }

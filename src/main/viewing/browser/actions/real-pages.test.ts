@@ -44,6 +44,11 @@ const pages: Record<string, string> = {
     aria-label="代码" oninput="drawn.textContent += this.value; this.value = ''"></textarea></div><pre id="drawn"></pre></div>`,
   "/form": `<textarea aria-label="留言"></textarea><script>
     onbeforeunload = (event) => { if (document.querySelector("textarea").value) event.preventDefault() }</script>`,
+  "/with-busy-frame": `<textarea aria-label="留言"></textarea><iframe></iframe><script>
+    onbeforeunload = (event) => event.preventDefault();
+    document.querySelector("iframe").src = "//localhost:" + location.port + "/busy"</script>`,
+  "/busy": `<button>广告</button><script>
+    onmessage = () => { for (const end = Date.now() + 5000; Date.now() < end; ); }</script>`,
   "/menu": `<style>ul { display: none } li:hover ul { display: block }</style>
     <li>产品<ul><li><a href="#1">茶具</a></li></ul></li>`,
   "/effects": `<button id="press">按下</button><button id="notice">保存</button><button id="nothing">复制</button>
@@ -198,6 +203,10 @@ test("a page says that something in it is not saved, and stays as it is", async 
   expect(page.dialogs.pending).toBeNull();
   await fill("留言", "");
   expect(await asksWhoLeaves(page)).toBe(false);
+  const { read } = await open("/with-busy-frame");
+  await read("frames[0].postMessage('', '*')");
+  expect(await asksWhoLeaves(page)).toBe(true);
+  await read("onbeforeunload = null");
 });
 
 test("a menu opens when the pointer rests on it", async () => {

@@ -2,6 +2,7 @@
 import type { DevToolsSession, WebPage } from "@riziro/desktop";
 import type { ElementVisitor, PageVisitor } from "@riziro/shared/page-visitor";
 import type { Protocol } from "devtools-protocol";
+import { within } from "./limits";
 import type { PageCommands } from "./live-page";
 
 export interface PageFrame {
@@ -10,17 +11,19 @@ export interface PageFrame {
   readonly devtools: DevToolsSession;
 }
 
-/** Not in the order of the page. The first is the page itself. */
+/** Not in the order of the page. The first is the page itself. A part that takes longer than `partMs` is left out. */
 export async function framesOf(
   page: WebPage,
   parts: Iterable<DevToolsSession>,
   commandsTo: (part: DevToolsSession) => PageCommands,
+  partMs?: number,
 ): Promise<PageFrame[]> {
   const trees = await Promise.all(
     [page.devtools, ...parts].map(async (devtools) => {
       const answer = commandsTo(devtools).send("Page.getFrameTree");
+      const inTime = partMs === undefined ? answer : within(answer, { step: "Page.getFrameTree", ms: partMs });
       // A frame may be gone by now.
-      const tree = await (devtools === page.devtools ? answer : answer.catch(() => undefined));
+      const tree = await (devtools === page.devtools ? answer : inTime.catch(() => undefined));
       return tree ? listed(tree.frameTree, devtools) : [];
     }),
   );

@@ -73,7 +73,8 @@ export interface LivePage {
   /** The document has come for a form, which loading it again would send once more. */
   readonly isFormAnswer: boolean;
   commands(options?: CommandOptions): PageCommands;
-  frames(signal?: AbortSignal): Promise<PageFrame[]>;
+  /** Without those of other sites that take longer than `partMs` to answer. */
+  frames(signal?: AbortSignal, partMs?: number): Promise<PageFrame[]>;
   /** Work with our script in a frame. */
   visit(frame: PageFrame, signal?: AbortSignal): VisitPage;
   visitElement(element: SoughtElement, signal?: AbortSignal): VisitElement;
@@ -246,7 +247,8 @@ export async function createLivePage(
       return formAnswers.has(documentId);
     },
     commands,
-    frames: (signal) => framesOf(web, frameSessions.values(), (session) => commands({ signal, session })),
+    frames: (signal, partMs) =>
+      framesOf(web, frameSessions.values(), (session) => commands({ signal, session }), partMs),
     visit: (frame, signal) => visits.page(frame, commands({ signal, session: frame.devtools })),
     visitElement: (element, signal) => visits.element(element, commands({ signal, session: element.frame.devtools })),
     objectId: (element, signal) => visits.objectId(element, commands({ signal, session: element.frame.devtools })),
