@@ -415,12 +415,13 @@ test("what a turn has taken out of git's stash lies there again after its rewind
   for (const [name, text] of Object.entries({ "a.txt": "旧", ".gitignore": ".riziro" }))
     writeFileSync(way.at(name), text);
   for (const words of ["init -q", "add .", "commit -qm -"]) git(...words.split(" "));
+  await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
+  const target = await way.turn("看看", call("bash", { command: "ls" }));
   for (const name of ["a.txt", "new.txt"]) writeFileSync(way.at(name), "我的");
   git("stash", "-u");
   const state = () => [git("stash", "list"), git("status", "--short")];
   const [before] = state();
-  await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
-  const target = await way.turn("取出", call("bash", { command: "git stash pop" }));
+  await way.turn("取出", call("bash", { command: "git stash pop" }));
   await way.turn("再来", ...["sleep 1; git stash -u", "git stash pop"].map((command) => call("bash", { command })));
   const after = state();
   expect(after).toEqual(["", " M a.txt\n?? new.txt\n"]);

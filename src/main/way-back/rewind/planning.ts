@@ -96,8 +96,8 @@ async function tracesInGit(ports: RewindPorts, id: string, turnIds: string[]) {
     .headTraces(folders, isTheirs)
     .catch(() => ({ commits: 0, movedHeads: [] }));
   const unstashed = turns.flatMap((turn) => turn.unstashed ?? []);
-  const begun = Math.min(...turns.map(({ startedAt }) => startedAt));
-  const stashes = await repositories.lostStashes(unstashed, begun).catch(() => []);
+  // What they have put aside themselves goes back with the files.
+  const stashes = await repositories.lostStashes(unstashed, isTheirs).catch(() => []);
   // A rebase that is called off takes HEAD back.
   const goesBack = ({ root }: MovedHead) => openOperations.some((each) => each.root === root && each.kind === "rebase");
   return { commits, openOperations, stashes, movedHeads: movedHeads.filter((moved) => !goesBack(moved)) };

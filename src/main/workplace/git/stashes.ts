@@ -15,12 +15,12 @@ export function createStashes({ ask, run, findGitRoots }: Repositories) {
       return (await Promise.all(found)).flat();
     },
 
-    /** Those that were put aside before this time, and can be put back there. */
-    async lostStashes(stashes: readonly StashedWork[], before: number): Promise<StashedWork[]> {
+    /** Those that can be put back there, without what was put aside at a time that is left out. */
+    async lostStashes(stashes: readonly StashedWork[], isLeftOut: (at: number) => boolean): Promise<StashedWork[]> {
       const lost: StashedWork[] = [];
       for (const { root, commit } of stashes) {
         const time = await ask(root, "log", "-1", "--format=%ct", commit, "--");
-        if (time && Number(time) * 1000 < before && !(await commitsIn(root)).includes(commit))
+        if (time && !isLeftOut(Number(time) * 1000) && !(await commitsIn(root)).includes(commit))
           lost.push({ root, commit });
       }
       return lost;
