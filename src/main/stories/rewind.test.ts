@@ -430,6 +430,13 @@ test("what a turn has taken out of git's stash lies there again after its rewind
   expect(state()[0]).toBe(before);
   await way.undoLast();
   expect(state()).toEqual(after);
+
+  // What the rewind has left may be gone by the time of the undo.
+  writeFileSync(way.at("new.txt"), "我的，又改过");
+  await way.execute(await way.prepare(target));
+  rmSync(way.at("new.txt"));
+  await way.undoLast();
+  expect(state()).toEqual([before, " M a.txt\n"]);
 });
 
 test("what somebody saves while an undo goes on stays, and all else comes back", async () => {

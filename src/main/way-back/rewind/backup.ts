@@ -141,7 +141,7 @@ export async function preparePutBack(
   { isFilesOnly }: { isFilesOnly: boolean },
 ) {
   const { sessionId } = recovery;
-  const { transcript, recordFields, abandoned = [], plan } = recovery.metadata;
+  const { transcript, recordFields, abandoned = [], plan, result } = recovery.metadata;
   const messageVersion = isFilesOnly ? undefined : recovery.metadata.messageVersion;
   const { pending, changedFiles } = await compareFiles(recovery);
   await sideBySide(pending, FILES_AT_ONCE, async ({ before }) => void (await store.readVersion(before)));
@@ -150,6 +150,7 @@ export async function preparePutBack(
   const memory = transcript && (await store.readVersion(transcript.version));
 
   return async function putBack(): Promise<void> {
+    let isAllAsBefore = changedFiles.length === 0 && !result?.items?.some(({ action }) => action === "keep");
     const { going = [], coming = [] } = Object.groupBy(pending, (action) => (isNew(action) ? "going" : "coming"));
     // A file may stand where a folder has to be, and the other way round.
     for (const actions of [going, coming]) {
@@ -162,12 +163,13 @@ export async function preparePutBack(
         } catch (error) {
           // Somebody has only just changed it, and it stays like one that was changed before.
           if (!(error instanceof RewindError && error.code === "CAS_MISMATCH")) throw error;
+          isAllAsBefore = false;
         }
       });
     }
     for (const operation of abandoned) await repositories.resumeOperation(operation);
-    // Where a file stays as it is, this may be all that is left of what was in it.
-    if (changedFiles.length === 0) for (const stash of plan.stashes ?? []) await repositories.dropStash(stash);
+    // Where a file stays as it is, or the rewind has left one, this may be all that is left of what was in it.
+    if (isAllAsBefore) for (const stash of plan.stashes ?? []) await repositories.dropStash(stash);
     if (isFilesOnly) return;
     const change = (patch: SessionPatch) => sessions.updateSession(sessionId, patch, { touchUpdatedAt: false });
     change({ pendingRewindNotice: recordFields.pendingRewindNotice });
