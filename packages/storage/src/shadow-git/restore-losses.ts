@@ -54,6 +54,7 @@ export async function withoutLosses(
       (copy &&
         !agentsOwn.has(copy.sha) &&
         !comingBack.has(copy.sha) &&
+        !hasBroughtIn(files.get(resolve(rootPath, copy.path))?.changes, copy.sha) &&
         !(await willHold(resolve(rootPath, copy.path), copy.sha).catch(() => false)));
     return isLastCopy ? { entry: { ...entry, ...keep("preexisting-file", MOVED_HERE) } } : file;
   }
@@ -67,6 +68,13 @@ function writtenIn(changes: readonly TurnFileChange[]): string[] {
   const { status, evidenceSource, isMadeAnew } = changes[0]!;
   const isNew = status === "added" && (evidenceSource !== "bash" || isMadeAnew);
   return isNew ? changes.flatMap(allStepsOf).flatMap(({ after }) => after?.sha ?? []) : [];
+}
+
+/** Whether a file has got this content only by these changes, and from no other file. */
+function hasBroughtIn(changes: readonly TurnFileChange[] = [], sha: string): boolean {
+  const isNew = changes.some(({ steps = [] }) => steps.some(({ after }) => after?.sha === sha));
+  const wasThere = changes.flatMap(allStepsOf).some(({ before }) => before?.sha === sha);
+  return isNew && !wasThere && !changes.some(({ copyOf }) => copyOf?.sha === sha);
 }
 
 function contentAt(path: string, { limits }: PlanningTools): Buffer | undefined {

@@ -431,21 +431,27 @@ test("what another session's command may have changed as well stays, unless all 
 
 test("a copy of the person's text stays when the original has gone, and goes when that is still there", async () => {
   const outside = { "../合同": "合同", "../照片": "照片", "../下载/图": "图", "../下载/表": "表" };
-  const bench = setUp({ "稿/一": "我写的一", "稿/二": "我写的二", 三: "三", ...outside });
+  const bench = setUp({ "稿/一": "我写的一", "稿/二": "我写的二", 三: "三", 四: "四", 五: "五", ...outside });
   await bench.turn(async (agent) => {
     await agent.run('mkdir 备份; for f in 稿/*; do cp "$f" 备份/; done; cat 稿/一 > 三');
     await agent.write("made", "1");
     await agent.run("cp made made2");
     await agent.run("echo more >> 备份/一; echo built > out1");
-    await agent.run("echo built > out2");
+    await agent.run("echo built > out2; echo 改过 > 四; cat ../合同 > 五");
+    await agent.run("cp 四 四2; cp 五 五2");
     await agent.run("cp ../合同 ../照片 .; cp -r ../下载/* 备份/");
     await agent.run("rm ../合同");
   });
+  bench.write("五", "我的五");
   for (const path of ["稿/一", "../下载/图"]) rmSync(join(bench.project, path));
   expect(await bench.takeBack()).toEqual({
     "备份/一": "keep-current preexisting-file",
     "备份/二": "delete restored-verbatim",
     三: "keep-current preexisting-file",
+    四: "restore restored-verbatim",
+    四2: "delete restored-verbatim",
+    五: "keep-current conflict-kept-current",
+    五2: "keep-current preexisting-file",
     合同: "keep-current preexisting-file",
     照片: "delete restored-verbatim",
     "备份/图": "keep-current preexisting-file",
