@@ -420,14 +420,14 @@ test("what a turn has taken out of git's stash lies there again after its rewind
   for (const name of ["a.txt", "new.txt"]) writeFileSync(way.at(name), "我的");
   git("stash", "-u");
   const state = () => [git("stash", "list"), git("status", "--short")];
-  const [before] = state();
+  const before = state();
   await way.turn("取出", call("bash", { command: "git stash pop" }));
   await way.turn("再来", ...["sleep 1; git stash -u", "git stash pop"].map((command) => call("bash", { command })));
   const after = state();
   expect(after).toEqual(["", " M a.txt\n?? new.txt\n"]);
 
   await way.execute(await way.prepare(target));
-  expect(state()[0]).toBe(before);
+  expect(state()).toEqual(before);
   await way.undoLast();
   expect(state()).toEqual(after);
 
@@ -436,7 +436,7 @@ test("what a turn has taken out of git's stash lies there again after its rewind
   await way.execute(await way.prepare(target));
   rmSync(way.at("new.txt"));
   await way.undoLast();
-  expect(state()).toEqual([before, " M a.txt\n"]);
+  expect(state()).toEqual([before[0], " M a.txt\n"]);
 });
 
 test("what somebody saves while an undo goes on stays, and all else comes back", async () => {

@@ -98,7 +98,7 @@ test.each<[string, number, others: string[], whose: string]>([
   expect(judge(changes, { during: [await callOf("make")] }, quiet)[0]).toBe(whose);
 });
 
-test.each<[string, written: [at: number, bytes: number][], change: SeenChange, whose: string]>([
+test.each<[string, written: [at: number, bytes: number, askedAt?: number][], change: SeenChange, whose: string]>([
   [
     "has written nothing",
     [
@@ -139,6 +139,16 @@ test.each<[string, written: [at: number, bytes: number][], change: SeenChange, w
     "agent's",
   ],
   [
+    "was just being asked how much it has written",
+    [
+      [0, 9],
+      [50, 9],
+      [200, 9, 90],
+    ],
+    changeOf("a"),
+    "agent's",
+  ],
+  [
     "has written nothing and may have copied",
     [
       [0, 9],
@@ -159,7 +169,9 @@ test.each<[string, written: [at: number, bytes: number][], change: SeenChange, w
     "doubtful",
   ],
 ])("a change at a time when the command %s", async (_, written, change, whose) => {
-  const call = await callOf("make", { written: written.map(([at, all]) => ({ at, all, toDisk: all })) });
+  const call = await callOf("make", {
+    written: written.map(([at, all, askedAt = at]) => ({ askedAt, at, all, toDisk: all })),
+  });
   expect(judge([{ ...change, size: 100 }], { during: [call] })).toEqual([whose]);
 });
 

@@ -18,8 +18,8 @@ export interface WritingCall {
   /** What a file tool writes. */
   file?: LocatedFile | undefined;
   command?: CommandWords | undefined;
-  /** How much its command had written by which time, where the system tells. */
-  written?: { at: number; all: number; toDisk: number }[];
+  /** How much its command had written at a moment between `askedAt` and `at`, where the system tells. */
+  written?: { askedAt?: number; at: number; all: number; toDisk: number }[];
   /** The command goes on while its turn does other things, such as a server. */
   isInBackground?: boolean;
   /** Something outside the roots that it names was gone after it: what it has made may be the only copy of that. */
@@ -95,7 +95,7 @@ export function writtenMeanwhile(
 ): { all: number; toDisk: number } | undefined {
   const { changedAt = 0, writtenAt = changedAt } = change;
   const before = written.findLast(({ at }) => at < Math.min(writtenAt, changedAt) - CLOCK_MS);
-  const then = written.find(({ at }) => at > changedAt + CLOCK_MS);
+  const then = written.find(({ at, askedAt = at }) => askedAt > changedAt + CLOCK_MS);
   // Two files can also have been saved with the same words, before the command changed them.
   const mayBeCopied = !change.overtaken || command?.worksUncounted !== false;
   if (!isCounted(change, mayBeCopied) || !before || !then || then.all < before.all) return undefined;

@@ -203,11 +203,12 @@ export function accompanyTurn(
       counting = undefined;
     }
     for (const [toolUseId, { written = [] }] of commands) {
+      const askedAt = Date.now();
       const bytes = written.length < MOST_COUNTS ? turn.bytesWritten(toolUseId) : undefined;
       if (!bytes) continue;
       // While nothing is written, only the latest time counts.
       if ([-2, -1].every((place) => written.at(place)?.all === bytes.all)) written.pop();
-      written.push({ at: Date.now(), ...bytes });
+      written.push({ askedAt, at: Date.now(), ...bytes });
     }
   }
 
