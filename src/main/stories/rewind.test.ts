@@ -403,7 +403,10 @@ test("where git stands elsewhere after a turn, its rewind says so", async () => 
   const headsAfter = async (command: string) =>
     (await way.prepare(await way.turn("更新", call("bash", { command: `sleep 1; ${command}` })))).movedHeads;
   expect(await headsAfter("git switch -q other; git switch -q main; git stash")).toEqual([]);
-  expect(await headsAfter("git pull -q . other")).toMatchObject([{ head: "main" }]);
+  for (const command of ["git pull -q . other", "git merge -q other"]) {
+    expect(await headsAfter(command)).toMatchObject([{ head: "main" }]);
+    way.git("reset", "-q", "--hard", "HEAD~1");
+  }
   expect(await headsAfter("git switch -q other")).toMatchObject([{ head: "other" }]);
 });
 

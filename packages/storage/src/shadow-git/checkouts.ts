@@ -51,8 +51,8 @@ export function watchCheckouts(rootPath: string, git: Git | undefined) {
   };
 }
 
-/** A plain commit takes files as they are. */
-const replacesFiles = (entry: string) => MOVED.test(entry) || (COMMITTED.test(entry) && !entry.startsWith("commit"));
+/** A commit takes files as they are. */
+const replacesFiles = (entry: string) => (MOVED.test(entry) || COMMITTED.test(entry)) && !entry.startsWith("commit");
 
 function attempt(read: () => string): string {
   try {

@@ -259,7 +259,7 @@ function FilesSection({ rewinding, onInclude }: { rewinding: Rewinding; onInclud
       )}
       {plan.movedHeads?.map(({ root, head }) => (
         <Notice key={root} tone="warning" title={`Git ${result ? "仍" : "会"}停在 ${head}`}>
-          这些轮次里拉取过更新或切换过分支，这不会退回。文件回退以后，随之来的改动会在 Git
+          这些轮次里拉取、合并、切换分支或重置过，这不会退回。文件回退以后，由此带来的改动可能在 Git
           里显示为被撤掉，提交之前请先核对。
         </Notice>
       ))}
