@@ -12,7 +12,7 @@ import { focusHome } from "../../../state/keys";
 import { requestFollowAtom } from "../../../timeline";
 import { returnToComposer } from "../sending/agent-message";
 import { submitAgentMessage } from "../sending/send-draft";
-import { rewindStateOf, shownFilesOf, type Rewinding, type RewindOrder } from "./rewind-state";
+import { changesGit, rewindStateOf, shownFilesOf, type Rewinding, type RewindOrder } from "./rewind-state";
 
 const hasCode = (error: unknown, ...codes: string[]) =>
   error instanceof Error && "code" in error && codes.includes(String(error.code));
@@ -47,6 +47,7 @@ const needsConfirmation = ({ order, plan }: Rewinding) =>
   order.intent === "rewind" ||
   plan.prompts.length > 1 ||
   plan.files?.length !== 0 ||
+  changesGit(plan) ||
   Boolean(plan.unrecordedTurns || plan.childrenWithFiles || plan.runningChildren);
 
 export function startRewind(store: Store, sessionId: string, order: RewindOrder): Promise<void> {
@@ -97,9 +98,10 @@ async function planIncluded(sessionId: string, shown: Rewinding): Promise<Rewind
 }
 
 /** The line above the composer says that the conversation has gone back. Of files and children there is more to tell. */
-const saysItAll = ({ plan, filesRefusal }: Rewinding, { status, items = [] }: RewindResult) =>
+const saysItAll = ({ plan, filesRefusal }: Rewinding, { status, items = [], openOperations }: RewindResult) =>
   status === "committed" &&
   items.length === 0 &&
+  !openOperations?.length &&
   !filesRefusal &&
   !(plan.unrecordedTurns || plan.childrenWithFiles || plan.runningChildren);
 

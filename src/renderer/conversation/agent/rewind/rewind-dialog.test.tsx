@@ -5,10 +5,12 @@ import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, test, vi } from "vitest";
 import { explain } from "./file-outcomes";
+import { confirmRewind, startRewind } from "./rewind-commands";
 import RewindDialog from "./rewind-dialog";
-import type { Rewinding } from "./rewind-state";
+import { rewindStateOf, type Rewinding } from "./rewind-state";
 
-vi.mock("../../../lib/desktop-api", () => ({ desktopAPI: {} }));
+const host = vi.hoisted(() => ({ prepareRewind: vi.fn(), executeRewind: vi.fn(), listRewindRecoveries: () => [] }));
+vi.mock("../../../lib/desktop-api", () => ({ desktopAPI: host }));
 
 test.each([
   { last: { work: "rewinding" }, focused: "composer" },
@@ -33,6 +35,18 @@ test.each([
   await show();
   await act(async () => new Promise((resolve) => setTimeout(resolve)));
   expect(document.activeElement!.id).toBe(focused);
+});
+
+test("who sends again is asked before a merge is called off, and hears when git has not let it go", async () => {
+  const store = createStore();
+  const openOperations = [{ root: "/p", kind: "merge" }];
+  const plan = { prompts: ["合并"], files: [], openOperations, capability: {} };
+  host.prepareRewind.mockResolvedValue({ plan });
+  host.executeRewind.mockResolvedValue({ status: "committed", items: [], openOperations });
+  await startRewind(store, "s", { intent: "retry", target: { kind: "session-start" } });
+  expect(host.executeRewind).not.toHaveBeenCalled();
+  await confirmRewind(store, "s");
+  expect(store.get(rewindStateOf("s").dialog)?.result).toMatchObject({ openOperations });
 });
 
 test("a file that gets its old name back is told of once, by both names", () => {

@@ -15,7 +15,7 @@ import { DoubtfulFiles } from "./doubtful-files";
 import { FileOutcomes } from "./file-outcomes";
 import { KeptVersions } from "./file-rows";
 import { chooseMode, confirmRewind, includeFiles } from "./rewind-commands";
-import { rewindStateOf, shownFilesOf, type Rewinding } from "./rewind-state";
+import { changesGit, rewindStateOf, shownFilesOf, type Rewinding } from "./rewind-state";
 
 const intents = {
   rewind: { title: "回退", description: "回到更早的位置。确认之前，什么都不会改动。", submit: "回退" },
@@ -47,7 +47,8 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
   const hasUnwritten = result?.items?.some(({ reason }) => reason === "write-failed");
   const summary = result && `${describeRewind(plan, result)}。`;
   useEffect(() => sayAloud(summary ?? ""), [summary]);
-  const changesNothing = !plan.conversation?.removedMessageUuids.length && !shownFilesOf(rewinding)?.some(isTouched);
+  const changesNothing =
+    !plan.conversation?.removedMessageUuids.length && !shownFilesOf(rewinding)?.some(isTouched) && !changesGit(plan);
 
   return (
     <Dialog

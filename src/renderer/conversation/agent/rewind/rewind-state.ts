@@ -42,6 +42,10 @@ export interface Rewinding {
 export const shownFilesOf = ({ plan, includedIds }: Rewinding) =>
   plan.files && includedIds ? withIncluded(plan.files, includedIds) : plan.files;
 
+/** Besides the files, something goes back in the person's repositories. */
+export const changesGit = ({ openOperations, stashes }: RewindPlan) =>
+  Boolean(openOperations?.length || stashes?.length);
+
 function createState() {
   return {
     dialog: atom<Rewinding | null>(null),
