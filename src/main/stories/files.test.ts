@@ -157,12 +157,17 @@ test("changes are listed exactly, with submodule and worktree, and a revert lose
 });
 
 test("a file that has only got another case is reverted to its name, also where the disk finds it under both", async () => {
-  const { project, changes, revert } = await openProject((root) => commitFiles(root, { "Readme.md": "1\n2\n3\n" }));
+  const { project, page, sessionId, changes, revert } = await openProject((root) =>
+    commitFiles(root, { "Readme.md": "1\n2\n3\n" }),
+  );
   gitIn(project, "config", "core.ignoreCase", "true");
   gitIn(project, "mv", "Readme.md", "README.md");
   writeFiles(project, { "README.md": "1\n2\n3\n4\n" });
   // On other disks a second name stands in for that.
   if (!existsSync(join(project, "Readme.md"))) linkSync(join(project, "README.md"), join(project, "Readme.md"));
+  const { files } = await page.call("git:get-unstaged-changes", project, undefined, undefined, [], sessionId);
+  // The page says then what a revert does.
+  expect(files).toMatchObject([{ filePath: "README.md", hasOnlyNewCase: true }]);
   await revert("README.md");
   expect(await changes()).toContain("project:Readme.md modified +1 -0");
 });

@@ -1,7 +1,7 @@
 /** One file of a repository: what it was, what it is, and the way back to the last commit. */
 import { readFile, readlink } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { anySpelling, renamePatiently } from "@riziro/storage/files";
+import { renamePatiently } from "@riziro/storage/files";
 import { encodingOfText, type TextEncoding } from "@riziro/shared/text-encoding";
 import type { DiffContents } from "@riziro/shared/messages";
 import type { Changes } from "./changes";
@@ -144,13 +144,12 @@ export function createChangedFiles({ run, ask }: Repositories, changes: Changes)
     if (!changed?.isNew && !changed?.renamedFrom) throw new Error(`还原失败: ${path} 没有已提交的版本`);
     if (changed.renamedFrom) {
       const former = await locate(changed.renamedFrom);
-      const [there, own] = await Promise.all([former.path, path].map((name) => entryAt(join(root, name))));
-      // A disk that ignores case finds the file itself there. What has been written in it since stays.
-      if (there && there.ino === own?.ino && anySpelling(former.path) === anySpelling(path)) {
+      // What has been written in it since stays.
+      if (changed.hasOnlyNewCase) {
         renamePatiently(join(root, path), join(root, former.path));
         return change(root, ["restore", "--staged", "--", path, former.path]);
       }
-      if (there) throw new Error(`还原失败: ${former.path} 处已有别的文件`);
+      if (await entryAt(join(root, former.path))) throw new Error(`还原失败: ${former.path} 处已有别的文件`);
       await restore(former);
     }
     await change(root, ["update-index", "--force-remove", "--", path]);

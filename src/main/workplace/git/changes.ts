@@ -1,6 +1,6 @@
 /** What has changed in repositories since their last commit, and on a worktree since it left its base. */
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
-import { isWithin } from "@riziro/storage/files";
+import { anySpelling, isWithin } from "@riziro/storage/files";
 import type { GitChangedFile, GitChanges } from "@riziro/shared/messages";
 import { parseLineCounts, parseNameStatus, parseStatus, type LineCounts, type StatusEntry } from "./listings";
 import { entryAt, type Repositories } from "./repositories";
@@ -27,6 +27,12 @@ function changedFile(
   };
 }
 
+async function hasOnlyNewCase({ gitRoot, filePath, renamedFrom = "" }: GitChangedFile): Promise<boolean> {
+  if (anySpelling(renamedFrom) !== anySpelling(filePath)) return false;
+  const [there, own] = await Promise.all([renamedFrom, filePath].map((name) => entryAt(join(gitRoot, name))));
+  return there !== undefined && there.ino === own?.ino;
+}
+
 /** `follow`: whoever asks wants to hear when the answer changes. */
 export function createChanges(repositories: Repositories, follow: (root: string) => void) {
   const { run, ask, findGitRoot, findGitRoots, withSubmodules } = repositories;
@@ -48,8 +54,10 @@ export function createChanges(repositories: Repositories, follow: (root: string)
     // A project's conversations change with every message, and a name that ends in a slash is another repository.
     const isLeftOut = ({ path }: StatusEntry) => /(^|\/)\.riziro\/(sessions|blobs)\/|\/$/.test(path);
     const entries = parseStatus(status.stdout).filter((entry) => !isLeftOut(entry));
+    const files = entries.flatMap((entry) => (entry.kind === "untracked" ? [] : changedFile(entry, counts, root)));
+    for (const file of files) if (await hasOnlyNewCase(file)) file.hasOnlyNewCase = true;
     return {
-      files: entries.flatMap((entry) => (entry.kind === "untracked" ? [] : changedFile(entry, counts, root))),
+      files,
       untrackedFiles: entries.flatMap(({ kind, path }) =>
         kind === "untracked" ? { filePath: path, gitRoot: root } : [],
       ),

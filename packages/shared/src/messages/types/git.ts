@@ -23,6 +23,8 @@ export interface GitChangedFile {
   /** The last commit lacks it. */
   isNew?: boolean;
   renamedFrom?: string;
+  /** The disk finds it under both names, which differ only in case. */
+  hasOnlyNewCase?: true;
   /** A merge has left both sides in it. */
   isConflicted?: boolean;
   /** Of a worktree's: what of it is in no commit yet. */

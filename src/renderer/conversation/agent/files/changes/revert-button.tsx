@@ -9,7 +9,8 @@ import { rowButton } from "../../../../ui/tree/row-look";
 import { nameOf } from "../../../../lib/paths";
 import { usePlaces } from "../session-places";
 
-function consequenceOf({ status, isNew, renamedFrom, isConflicted }: GitChangedFile): string {
+function consequenceOf({ status, isNew, renamedFrom, hasOnlyNewCase, isConflicted }: GitChangedFile): string {
+  if (hasOnlyNewCase) return `它会改回原来的名字“${renamedFrom}”，内容保持现在的样子。`;
   if (renamedFrom)
     return `原来的“${renamedFrom}”会按最近一次提交恢复。现在的这个文件不会被删除，它会留下，成为未跟踪的新文件。`;
   if (isNew) return "最近一次提交里还没有这个文件。它只会被移出暂存区，文件和内容都会保留。";
