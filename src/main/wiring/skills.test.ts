@@ -16,6 +16,7 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { parseFrontmatterFields } from "@riziro/shared/skills";
+import { hashDirectoryContent } from "@riziro/storage/skills";
 import iconv from "iconv-lite";
 import { expect, onTestFinished, test } from "vitest";
 import { runScriptAt } from "../../../tools/testing/in-shell";
@@ -286,6 +287,40 @@ test("a global Skill comes on in no project that was away when it was wanted els
     [true, true],
     [false, false],
   ]);
+});
+
+test("what was changed in a shipped Skill's folder outlives its next version, on and off as it was", async () => {
+  const { page, layout, builtDirectory, root, ...host } = await startTestSessions();
+  const { slug } = await host.defaultWorkspace();
+  const shipped = join(builtDirectory, "default-skills");
+  const releases: Record<string, Record<string, string>> = { docx: {}, pdf: {} };
+  async function ship(version: string) {
+    for (const name of ["docx", "pdf"]) {
+      const text = `---\nname: ${name}\ndescription: 写\nversion: ${version}\n---\n做法 ${version}\n`;
+      fileAt(join(shipped, name, "SKILL.md"), text);
+      releases[name]![version] = await hashDirectoryContent(join(shipped, name));
+    }
+    fileAt(join(shipped, "releases.json"), releases);
+  }
+  await ship("1.0.0");
+  const other = (await page.call("agent:create-workspace", "别处")).slug;
+  await page.call("agent:get-skills", other);
+  await page.call("global-skill:set-enabled", other, "builtin-docx", false);
+  const letters = "---\nname: docx\ndescription: 写\nversion: 1.0.1\n---\n信函都用这个抬头\n";
+  fileAt(join(layout.globalSkillsDir, "builtin/builtin-docx/SKILL.md"), letters);
+  fileAt(join(layout.globalSkillsDir, "builtin/builtin-pdf/package.json"), {});
+
+  for (const version of ["1.1.0", "1.2.0"]) {
+    await ship(version);
+    const { skills } = await startTestSessions(root);
+    const offered = async (workspace: string) =>
+      (await skills.skillSetOf(workspace)).skills.map(({ path }) => readFileSync(join(path, "SKILL.md"), "utf8"));
+    expect(await offered(slug)).toEqual([letters, expect.stringContaining(`做法 ${version}`)]);
+    expect(await offered(other)).toEqual([expect.stringContaining("name: pdf")]);
+    // The person has one of that name by now.
+    fileAt(join(layout.globalSkillsDir, "builtin/builtin-docx/SKILL.md"), letters.replace("抬头", "落款"));
+  }
+  expect((await page.call("global-skill:list")).filter(({ type }) => type === "user-global")).toHaveLength(2);
 });
 
 test("rubbish in the index of global Skills hides none of them", async () => {

@@ -33,7 +33,9 @@ export async function startTestSessions(root = temporaryRoot()) {
   const services = wireServices(base);
   const chat = wireChat({ ...base, services });
   const sessions = wireSessions({ ...base, services, chat });
-  const { presets, memory, skills, connectAutomations } = wireAgentSetup({ ...base, services, sessions });
+  const builtDirectory = join(root, "program");
+  const setup = wireAgentSetup({ ...base, builtDirectory, services, sessions });
+  const { presets, memory, skills, connectAutomations } = setup;
   connectAutomations({ listAutomations: () => [], rebindAutomation: vi.fn() });
   const { page } = await desktop.windows.open({ address: "app:///" });
   onTestFinished(async () => {
@@ -45,6 +47,8 @@ export async function startTestSessions(root = temporaryRoot()) {
     (await page.call("agent:list-workspaces")).find(({ slug }) => slug === "default")!;
   return {
     root,
+    /** For the Skills that ship with the program. */
+    builtDirectory,
     layout,
     desktop,
     page,

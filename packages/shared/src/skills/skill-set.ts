@@ -57,8 +57,9 @@ interface GlobalSkillEntry extends SkillOrigin {
   path: string;
   scope: "global";
   actualSource: "global";
-  /** The own id of this Skill. */
+  /** The own id and type of this Skill. */
   sourceSkillId: string;
+  sourceSkillType: GlobalSkillType;
   sourceStatus: "available";
 }
 
@@ -141,7 +142,7 @@ export function mergeSkillSets({ overrides, local, localAll, globals }: SkillSet
   const localKeys = new Set(kept.map(({ slug }) => toSlugKey(slug)));
   const taken = new Set<string>();
 
-  for (const { skillId, slug, name, version, source, path } of globals) {
+  for (const { skillId, slug, name, version, type, source, path } of globals) {
     const override = overrideOf(skillId);
     const key = toSlugKey(slug);
     if (override?.enabled === false) {
@@ -157,7 +158,8 @@ export function mergeSkillSets({ overrides, local, localAll, globals }: SkillSet
     } else {
       taken.add(key);
       const place = { slug, name, version, path, scope: "global", actualSource: "global" } as const;
-      skills.push({ ...source, ...place, sourceSkillId: skillId, sourceStatus: "available" });
+      const itself = { sourceSkillId: skillId, sourceSkillType: type, sourceStatus: "available" } as const;
+      skills.push({ ...source, ...place, ...itself });
     }
   }
   for (const copy of kept) {

@@ -41,11 +41,16 @@ async function filesIn(root: string, isWanted: (name: string) => boolean): Promi
   return (await below("")).sort((first, second) => (first.path < second.path ? -1 : 1));
 }
 
+/** What is left in a folder by installing what its scripts need. */
+const INSTALLED = new Set(["node_modules", "package.json", "package-lock.json", ".venv", "venv"]);
+
+const isShipped = (name: string) => isSkillContent(name) && !INSTALLED.has(name) && !GLOBAL_BOOKKEEPING.includes(name);
+
 /** Of a Skill that ships with the program, the same on every system. Links were put there by the user, and count. */
 export async function hashDirectoryContent(folder: string): Promise<string> {
   const hash = createHash("sha256");
   const pace = createPace();
-  for (const { path, isLink } of await filesIn(folder, (name) => isSkillContent(name) && name !== "node_modules")) {
+  for (const { path, isLink } of await filesIn(folder, isShipped)) {
     await pace();
     hash.update(path).update("\0");
     if (isLink) hash.update("link to ").update(await readlink(join(folder, path)));

@@ -68,7 +68,7 @@ async function readShippedSkills(builtinDirectory: string): Promise<ShippedSkill
 }
 
 /** For each Skill the hash of each version that was ever shipped. */
-async function readReleases(builtinDirectory: string): Promise<Record<string, Record<string, string>>> {
+export async function readReleases(builtinDirectory: string): Promise<Record<string, Record<string, string>>> {
   try {
     return JSON.parse(await readFile(join(builtinDirectory, "releases.json"), "utf8"));
   } catch (error) {

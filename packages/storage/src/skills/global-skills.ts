@@ -19,13 +19,22 @@ import {
   replaceFolder,
   settleReplacements,
 } from "../files";
-import { FORMER_GLOBAL_RECORD_FILE, GLOBAL_RECORD_FILE } from "./content-hash";
+import {
+  FORMER_GLOBAL_RECORD_FILE,
+  GLOBAL_BOOKKEEPING,
+  GLOBAL_RECORD_FILE,
+  hashDirectoryContent,
+} from "./content-hash";
+import { readReleases } from "./default-skills";
 import { describeSkill, isSkillFolder } from "./skill-files";
 import { copySkillDirectory, resolveInsideDirectory } from "./skill-folder";
 
 export type GlobalSkill = StoredGlobalSkill & LocatedGlobalSkill;
 
 export type GlobalSkills = ReturnType<typeof createGlobalSkills>;
+
+/** Two ids of global Skills: the first is to be off wherever the second one is. */
+type SwitchLike = (skillId: string, other: string) => void;
 
 const FOLDERS = { "user-global": "user", "builtin-meta": "builtin" } as const satisfies Record<GlobalSkillType, string>;
 const TYPES = Object.keys(FOLDERS) as GlobalSkillType[];
@@ -128,10 +137,41 @@ export function createGlobalSkills(directory: string) {
     atomicWriteFileSync(join(path, GLOBAL_RECORD_FILE), textOf(record));
   }
 
+  /**
+   * What was changed in the folder of a shipped Skill goes on as the person's own, and wins over the shipped one of its
+   * name. `switchLike` is told before it is there, to have it off where the shipped one was.
+   */
+  async function keepChanged(
+    { path, ...record }: GlobalSkill,
+    release: string | undefined,
+    switchLike: SwitchLike | undefined,
+  ): Promise<void> {
+    // Nobody can tell any more what an unknown version held, and without its text it is no Skill.
+    if (!release || !isSkillFolder(path)) return;
+    const hash = await hashDirectoryContent(path);
+    if (hash === release) return;
+    const skillId = `${record.slug}-${hash.slice(0, 16)}`;
+    // The program was killed before it could go on.
+    if (readGlobalSkillRecord(skillId, "user-global")) return;
+    const source = { sourceSkillId: record.skillId, sourceSkillType: record.type, sourceVersion: record.version };
+    const copiedAt = new Date().toISOString();
+    const own = buildGlobalSkillRecord(path, skillId, "user-global", { ...source, copiedAt });
+    const taken = new Set(list().flatMap(({ type, slug }) => (type === "user-global" ? toSlugKey(slug) : [])));
+    const isTaken = taken.has(toSlugKey(record.slug));
+    const slug = isTaken ? skillId : record.slug;
+    // Two of the same kind would get into each other's way, so the second one waits until the person wants it.
+    if (!isTaken) switchLike?.(skillId, record.skillId);
+    await put({ ...own, slug, ...(isTaken && { awaitsPerson: true }) }, (folder) =>
+      copySkillDirectory(path, folder, { exclude: GLOBAL_BOOKKEEPING, keepsLinks: true }),
+    );
+    console.info(`[全局 Skill] 内置 Skill 被改动过，已保留为自己的全局 Skill: ${slug}`);
+  }
+
   /** Brings those that ship with the program up to date, also down to an older version. */
-  async function syncBuiltinGlobalSkills(builtinFolder: string): Promise<void> {
+  async function syncBuiltinGlobalSkills(builtinFolder: string, switchLike?: SwitchLike): Promise<void> {
     if (!existsSync(builtinFolder)) return;
     const known = index.read().value.skills;
+    const releases = await readReleases(builtinFolder);
     for (const entry of await readdir(builtinFolder, { withFileTypes: true })) {
       if (!entry.isDirectory()) continue;
       const slug = assertSafePathSegment(entry.name, "builtin Skill slug");
@@ -140,6 +180,7 @@ export function createGlobalSkills(directory: string) {
       const skillId = builtinId(slug);
       const record = readGlobalSkillRecord(skillId, "builtin-meta");
       if (record?.version !== describeSkill(shipped).version) {
+        if (record) await keepChanged(located(record), releases[slug]?.[record.version], switchLike);
         const next = { ...buildGlobalSkillRecord(shipped, skillId, "builtin-meta"), slug };
         await put(next, (folder) => copySkillDirectory(shipped, folder, { exclude: [GLOBAL_RECORD_FILE] }));
       } else if (known[skillId]?.version !== record.version) {

@@ -120,13 +120,13 @@ export function createWorkspaceSkills({ listWorkspaces, placesOf, waitingSkills 
   /** Says what is in force of a global Skill in each workspace there is, also in projects whose disk is not connected. */
   function decideEverywhere(
     skillId: string,
-    decide: (workspaceSlug: string, before: GlobalSkillOverride | undefined) => GlobalSkillOverride,
+    decide: (workspaceSlug: string, decided: WorkspaceSkillOverrides["globalSkills"]) => GlobalSkillOverride,
   ): void {
     const there = listSkillWorkspaceSlugs();
     for (const { slug } of listWorkspaces().filter((workspace) => isSafePathSegment(workspace.slug))) {
       const document = documentOf(slug, true);
       const { globalSkills } = there.includes(slug) ? readWorkspaceSkillOverrides(slug) : document.read().value;
-      const decided = { ...globalSkills, [skillId]: decide(slug, globalSkills[skillId]) };
+      const decided = { ...globalSkills, [skillId]: decide(slug, globalSkills) };
       document.write({ schemaVersion: 1, globalSkills: decided });
     }
   }

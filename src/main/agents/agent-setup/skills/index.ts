@@ -56,7 +56,9 @@ export function createSkills(ports: SkillsPorts): SkillsFeature {
   async function prepare(): Promise<void> {
     await seedDefaults();
     await store.settleReplacements();
-    await globals.syncBuiltinGlobalSkills(ports.builtinDirectory);
+    await globals.syncBuiltinGlobalSkills(ports.builtinDirectory, (skillId, other) =>
+      workspaces.decideEverywhere(skillId, (_, decided) => ({ enabled: decided[other]?.enabled ?? true })),
+    );
     const { skillMigrationPath: statePath, defaultSkillsDir: masterDirectory } = ports.layout;
     const isProject = (slug: string) => store.workspaceOf(slug).storageMode === "project";
     const { placesOf } = store;

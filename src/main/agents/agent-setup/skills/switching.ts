@@ -31,7 +31,7 @@ export function setGlobalEnabled(store: SkillStore, workspaceSlug: string, skill
   });
   if (enabled && awaitsPerson) {
     // Where it was off until now it stays so.
-    store.workspaces.decideEverywhere(skillId, (_, decided) => decided ?? AWAITS_PERSON);
+    store.workspaces.decideEverywhere(skillId, (_, decided) => decided[skillId] ?? AWAITS_PERSON);
     store.globals.settleWaiting(skillId);
   }
 }

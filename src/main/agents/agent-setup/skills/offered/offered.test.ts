@@ -193,6 +193,17 @@ test("a turn's copies hold only what the product understands, and stay as they a
   await expect.poll(() => readlinkSync(join(runtimeFolder, "mine"))).toBe(join(next, "skills", "mine"));
 });
 
+test("who improves a Skill that the program replaces is told to do so in a copy of the workspace's", async () => {
+  const skills = writeSkills({ docx: skillText("写文档") });
+  const [docx] = skills.set().skills;
+  const itself = { scope: "global", actualSource: "global", sourceStatus: "available" } as const;
+  const shipped = { ...docx!, ...itself, sourceSkillId: "builtin-docx", sourceSkillType: "builtin-meta" } as const;
+  const turn = await offer({ ...skills, set: () => ({ ...skills.set(), skills: [shipped] }) })();
+  const { prompt } = await say(turn, "", ["docx"]);
+  expect(prompt).not.toContain("请改原件");
+  expect(prompt).toContain("把原件复制到当前工作区的 Skills 目录，文件夹取名 `docx`");
+});
+
 test.runIf(knowsLinks)("a Skill whose folder is a link to one elsewhere is offered with its text", async () => {
   const skills = writeSkills({ weekly: skillText("写周报", "先列进展") });
   const elsewhere = join(skills.root, "shared", "weekly");

@@ -88,7 +88,7 @@ async function fill(folder: string, name: string, skills: readonly SkillToProjec
   const rootPath = join(folder, "skills");
   await mkdir(join(folder, ".claude-plugin"));
   await mkdir(rootPath);
-  for (const { skill, hash, isOfProject } of skills) {
+  for (const { skill, entry, hash, isOfProject } of skills) {
     const copy = resolveInsideDirectory(rootPath, skill.slug, "runtime Skill slug");
     const text = join(copy, "SKILL.md");
     await copySkillDirectory(dirname(skill.filePath), copy, { exclude: NOT_PROJECTED });
@@ -96,7 +96,8 @@ async function fill(folder: string, name: string, skills: readonly SkillToProjec
       throw new Error(`项目里的 Skill「${skill.slug}」刚刚被改动，新的内容还没有得到你的确认`);
     }
     const body = await readSkillBody(isOfProject ? text : skill.filePath).catch(() => "");
-    await writeFile(text, projectedText(skill, body));
+    const isShipped = entry.scope === "global" && entry.sourceSkillType === "builtin-meta";
+    await writeFile(text, projectedText(skill, body, isShipped));
   }
   const plugin = { name: `riziro-skills-${name}`, version: "1.0.0" };
   await writeFile(join(folder, ".claude-plugin", "plugin.json"), JSON.stringify(plugin));
@@ -108,18 +109,24 @@ async function fill(folder: string, name: string, skills: readonly SkillToProjec
  * Only what the product understands. A runtime would follow the rest of a header, and some keys make it run commands
  * without anybody being asked.
  */
-function projectedText(skill: ProjectedSkill, body: string): string {
+function projectedText(skill: ProjectedSkill, body: string, isShipped: boolean): string {
   const header = {
     name: skill.slug,
     description: skill.description,
     ...(skill.disableModelInvocation && { "disable-model-invocation": true }),
   };
-  return `---\n${JSON.stringify(header)}\n---\n${body}\n\n${whereItIsKept(dirname(skill.filePath))}\n`;
+  const original = dirname(skill.filePath);
+  const advice = isShipped ? howToOwnIt(original, skill.slug) : whereItIsKept(original);
+  return `---\n${JSON.stringify(header)}\n---\n${body}\n\n${advice}\n`;
 }
 
 /** An agent that improves the Skill, or installs what its scripts need, would do so in a copy that is soon gone. */
 const whereItIsKept = (original: string) =>
   `这个文件夹是本轮使用的副本，改动不会保留。要改进这个 Skill，请改原件 \`${original}\`，下一轮起生效；脚本需要的依赖也装在那里，并从那里运行。`;
+
+/** The original is replaced with the program. A workspace's own Skill wins over a global one of its name. */
+const howToOwnIt = (original: string, slug: string) =>
+  `这个文件夹是本轮使用的副本，改动不会保留。原件 \`${original}\` 随 Riziro 更新，会被替换，不要改它。要改进这个 Skill，请把原件复制到当前工作区的 Skills 目录，文件夹取名 \`${slug}\`，在那里改，它会代替原件；脚本需要的依赖可以装在原件里，并从那里运行。`;
 
 const ofProjection = /^[0-9a-f]{16}([\\/]skills[\\/][^\\/]+)?$/;
 
