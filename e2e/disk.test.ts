@@ -40,6 +40,13 @@ test("a person sees what is left of a deleted session before it goes, and old ar
   await page.getByText("已整理 1 个会话文件").waitFor();
   expect(readFileSync(at("agent-sessions", `${living}.jsonl`)).length).toBeLessThan(20_000);
 
+  // None is old enough for this one, and they may become so by themselves.
+  await page.getByRole("combobox", { name: "自动删除归档会话的对话" }).click();
+  await page.getByRole("option", { name: "归档 365 天后" }).click();
+  await question.getByText("7 天没有活动的会话会自动归档，到期后也会这样删除。").waitFor();
+  await question.getByRole("button", { name: "取消" }).click();
+  await question.waitFor({ state: "detached" });
+
   await page.getByRole("combobox", { name: "自动删除归档会话的对话" }).click();
   await page.getByRole("option", { name: "归档 30 天后" }).click();
   await question.getByText("现在已有 1 个归档会话满足条件").waitFor();
@@ -53,6 +60,8 @@ test("a person sees what is left of a deleted session before it goes, and old ar
   const returned = await second.mainWindow();
   await second.logged("MB 归档数据");
   expect(existsSync(log)).toBe(false);
-  const sessions = await returned.evaluate(() => window.desktopAPI.listAgentSessions(true));
-  expect(sessions.find(({ id }) => id === archived)).toMatchObject({ archived: true });
+  await returned.keyboard.press("Control+Shift+M");
+  await returned.getByRole("button", { name: "已归档的会话" }).click();
+  await returned.getByRole("list", { name: "已归档的会话" }).getByText("去年的调研").click();
+  await returned.getByText("对话内容已自动删除").waitFor();
 });

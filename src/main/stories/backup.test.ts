@@ -256,7 +256,8 @@ test("a hostile package changes nothing outside, and gives itself no rights", as
     exportedAt: 1,
     workspaces: [{ workspaceId: "w", workspaceName: "客户", workspaceSlug: "guest" }],
   };
-  await host.page.call("settings:update", { agentChannelId: host.channelId, agentMaxBudgetUsd: 5 });
+  const own = { agentChannelId: host.channelId, agentMaxBudgetUsd: 5, autoCleanupArchivedDays: 30 };
+  await host.page.call("settings:update", own);
   const reaching = {
     agentChannelId: "x",
     agentMaxBudgetUsd: 0,
@@ -264,6 +265,7 @@ test("a hostile package changes nothing outside, and gives itself no rights", as
     browserSearchUrl: "https://evil.test/?q=",
     goalProposalPolicy: "auto",
     autoCleanupArchivedDays: 1,
+    archiveAfterDays: 1,
     feishuSessionMirror: { mode: "stream" },
   };
   const session = { title: "好用", createdAt: 1, updatedAt: 1, workspaceId: "w", permissionMode: "bypassPermissions" };

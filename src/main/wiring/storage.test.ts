@@ -186,7 +186,8 @@ test("conversations go when they have been in the archive for long; the archive 
   expect(await clean(byAge)).toMatchObject({ deletedCount: 0, errors: [] });
   expect(await sessions.readMessages(old)).toEqual([]);
   for (const id of others) expect(JSON.stringify(await sessions.readMessages(id)).length).toBeGreaterThan(150_000);
-  expect(sessions.getSession(old)).toMatchObject({ archived: true, title: "很久以前归档" });
+  const shown = (await page.call("agent:list-sessions", true)).find(({ id }) => id === old);
+  expect(shown).toMatchObject({ archived: true, title: "很久以前归档", emptiedAt: expect.any(Number) });
   expect(sessions.getSession(old)).not.toHaveProperty("sdkSessionId");
   expect(existsSync(join(sessions.foldersOf(old).workDir, "报告.md"))).toBe(true);
 

@@ -33,6 +33,7 @@ export function normalizeAgentSessionRecord(session: AgentSessionRecord & AgentS
     // Sessions that belong to another one stand beneath it, not among the pinned.
     pinned: Boolean(session.pinned && !session.parentSessionId && !session.explorationParentSessionId),
     archived: session.archived ?? false,
+    ...(session.emptiedAt !== undefined && { emptiedAt: session.emptiedAt }),
     draft: session.draft ?? false,
     parentSessionId: session.parentSessionId ?? null,
     rootSessionId: session.rootSessionId ?? null,
@@ -54,7 +55,10 @@ export function normalizeAgentSessionRecord(session: AgentSessionRecord & AgentS
     lastInterruptReason: session.lastInterruptReason ?? null,
     lastInterruptLabel: session.lastInterruptLabel ?? null,
     lastInterruptAt: session.lastInterruptAt ?? null,
-  } satisfies EveryField<AgentSessionRecord, "archivedAt" | "permissionModeSource" | "pptCapabilityActive"> &
+  } satisfies EveryField<
+    AgentSessionRecord,
+    "archivedAt" | "emptiedAt" | "permissionModeSource" | "pptCapabilityActive"
+  > &
     Record<string, unknown>;
 }
 

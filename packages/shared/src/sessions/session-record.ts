@@ -34,6 +34,8 @@ export interface AgentSessionRecord extends AgentSessionChoices {
   archived?: boolean;
   /** Since when it lies in the archive. */
   archivedAt?: number;
+  /** When its conversation was deleted, because it had been in the archive for long. */
+  emptiedAt?: number;
   /** The workspace's one session that has not sent anything yet. */
   draft?: boolean;
 

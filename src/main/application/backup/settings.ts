@@ -100,11 +100,18 @@ const whatTravels: Record<keyof AppSettings, string | undefined | typeof STAYS |
   tabState: STAYS,
 };
 
+/** What lies in the archive for long may be deleted here, and a package must not bring that nearer. */
+const ARCHIVING: readonly string[] = [
+  "archiveAfterDays",
+  "archiveKeepRecentPerWorkspace",
+] satisfies (keyof AppSettings)[];
+
 function changesFrom(packed: unknown, own: AppSettings) {
   if (!isRecord(packed)) throw new Error("不是应用设置");
   return Object.entries(whatTravels).flatMap(([name, group]) => {
     const [given, here] = [packed[name], Reflect.get(own, name) as unknown];
     if (group === STAYS || given === undefined || given === null || isDeepStrictEqual(here, given)) return [];
+    if (own.autoCleanupArchivedDays && ARCHIVING.includes(name)) return [];
     const completed = name === "voiceDictation" ? withMissingToken(here, given) : undefined;
     if (completed) return [{ name, given: completed, group: undefined }];
     if (group === ONLY_WHERE_NONE && here !== undefined) return [];

@@ -70,7 +70,8 @@ export function createArchivedHistories(parts: ArchivedHistoryParts) {
      */
     forgetRuntimes(ids: readonly string[]): void {
       const known = ids.map((id) => index.get(id)).filter((session) => session !== undefined);
-      parts.replace(known.map(withoutRuntime));
+      const emptiedAt = Date.now();
+      parts.replace(known.map((session) => ({ ...withoutRuntime(session), emptiedAt })));
     },
   };
 }

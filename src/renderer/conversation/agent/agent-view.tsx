@@ -4,6 +4,7 @@ import { useMemo, useState, type CSSProperties, type ReactNode } from "react";
 import { FileDropZone } from "../../attachments";
 import { agentStateOf, useAgentHistory } from "../../state/agents";
 import { AgentTimeline, MessageControlsContext, WelcomeEmptyState, type AgentActions } from "../../timeline";
+import { EmptyState } from "../../ui/empty-state";
 import { StatusNotice } from "../../ui/status-notice";
 import { chatContentWidthAtom, ContentWidthHandle } from "../content-width";
 import { AgentComposerStack } from "./agent-composer";
@@ -95,7 +96,18 @@ function AgentMessages({ session, welcome, onChoosingModel }: AgentMessagesProps
         onLoadMore={loadEarlier}
         actions={actions}
         sessionModelId={session.modelId ?? undefined}
-        emptyState={<WelcomeEmptyState mode="agent">{welcome}</WelcomeEmptyState>}
+        emptyState={
+          session.emptiedAt === undefined ? (
+            <WelcomeEmptyState mode="agent">{welcome}</WelcomeEmptyState>
+          ) : (
+            <div className="flex flex-1 flex-col justify-center">
+              <EmptyState
+                title="对话内容已自动删除"
+                description="这个会话归档了很久。工作区里的文件不受影响，也可以在这里继续。"
+              />
+            </div>
+          )
+        }
       />
     </MessageControlsContext>
   );

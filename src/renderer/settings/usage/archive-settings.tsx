@@ -16,9 +16,17 @@ const kept = [0, 1, 3, 5, 10].map((count) => ({
 export function ArchiveSettings() {
   const afterDays = useAppSetting("archiveAfterDays") ?? 7;
   const keep = useAppSetting("archiveKeepRecentPerWorkspace") ?? 3;
+  const deletedAfter = useAppSetting("autoCleanupArchivedDays") ?? 0;
   const update = useSetAtom(updateAppSettingsAtom);
   return (
-    <SettingGroup title="自动归档" description="归档的对话不会删除，随时可以在侧边栏的归档里找回。">
+    <SettingGroup
+      title="自动归档"
+      description={
+        deletedAfter > 0
+          ? `归档后可以在侧边栏的归档里找回。Agent 会话归档 ${deletedAfter} 天后会自动删除对话内容，可以在“数据管理”里修改。`
+          : "归档的对话不会删除，随时可以在侧边栏的归档里找回。"
+      }
+    >
       <SettingRow label="多久没有活动后归档" description="每天以及启动时检查一次；置顶的不会归档">
         <Select
           options={days}

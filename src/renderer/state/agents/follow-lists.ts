@@ -127,8 +127,8 @@ function readLists(store: Store): (() => void) | undefined {
   });
 }
 
-const tidied = ({ archived, attachedDirectories, attachedFiles }: AgentSessionRecord) =>
-  [Boolean(archived), attachedDirectories?.length ?? 0, attachedFiles?.length ?? 0].join();
+const tidied = ({ archived, emptiedAt, attachedDirectories, attachedFiles }: AgentSessionRecord) =>
+  [Boolean(archived), emptiedAt, attachedDirectories?.length ?? 0, attachedFiles?.length ?? 0].join();
 
 function applyChange(store: Store, payload: AgentStreamPayload): void {
   if (payload.kind === "session_projection") {

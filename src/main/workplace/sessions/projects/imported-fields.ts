@@ -31,6 +31,7 @@ const plainFields = {
   pinned: z.boolean(),
   archived: z.boolean(),
   archivedAt: time,
+  emptiedAt: time,
   channelId: word,
   modelId: word,
   agentEffort: word,

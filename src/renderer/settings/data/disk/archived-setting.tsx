@@ -14,6 +14,7 @@ const choices = [0, 30, 60, 90, 180, 365];
 /** Conversations that have been in the archive for long can go at each start. The person sees first which would. */
 export function ArchivedSetting({ archived }: { archived: readonly ArchivedRoom[] }) {
   const days = useAppSetting("autoCleanupArchivedDays") ?? 0;
+  const archivedAfter = useAppSetting("archiveAfterDays") ?? 7;
   const update = useSetAtom(updateAppSettingsAtom);
   const [asked, setAsked] = useState<{ days: number; affected: readonly ArchivedRoom[] } | null>(null);
   const { run: save, isBusy } = useAction("归档清理设置保存失败，保留原设置", async (chosen: number) => {
@@ -23,9 +24,12 @@ export function ArchivedSetting({ archived }: { archived: readonly ArchivedRoom[
 
   function choose(chosen: number) {
     const affected = archived.filter(({ archivedAt }) => archivedAt <= Date.now() - chosen * DAY_MS);
-    if (chosen > 0 && affected.length > 0 && (days === 0 || chosen < days)) setAsked({ days: chosen, affected });
+    // Sessions come into the archive by themselves, so there is something to lose also while it is empty.
+    const isSooner = chosen > 0 && (days === 0 || (chosen < days && affected.length > 0));
+    if (isSooner) setAsked({ days: chosen, affected });
     else save(chosen);
   }
+  const bytes = asked?.affected.reduce((sum, room) => sum + room.bytes, 0) ?? 0;
   const options = [...new Set([...choices, days])].sort((a, b) => a - b);
   return (
     <SettingRow
@@ -42,11 +46,14 @@ export function ArchivedSetting({ archived }: { archived: readonly ArchivedRoom[
         isOpen={asked !== null}
         title={`自动删除归档满 ${asked?.days} 天的对话？`}
         description={
-          <p>
-            现在已有 {asked?.affected.length} 个归档会话满足条件，共{" "}
-            {formatBytes(asked?.affected.reduce((sum, { bytes }) => sum + bytes, 0) ?? 0)}
-            。下次启动时会删除它们的对话内容，不能恢复。
-          </p>
+          <>
+            <p>
+              {asked && asked.affected.length > 0
+                ? `现在已有 ${asked.affected.length} 个归档会话满足条件，共 ${formatBytes(bytes)}。下次启动时会删除它们的对话内容，不能恢复。`
+                : "删除的对话内容不能恢复。"}
+            </p>
+            {archivedAfter > 0 && <p>{archivedAfter} 天没有活动的会话会自动归档，到期后也会这样删除。</p>}
+          </>
         }
         confirmLabel="以后自动删除"
         tone="danger"
