@@ -48,6 +48,17 @@ test("a person installs a plugin, allows it something, and its page keeps what t
   await page.getByRole("tab", { name: "摘录本" }).waitFor({ state: "detached" });
   expect(await riziro.stop()).toBe(0);
 
+  // A plugin that was made for an earlier version only.
+  const installed = path.join(riziro.root, "plugins");
+  const [sample] = readdirSync(installed);
+  const manifest = JSON.parse(readFileSync(path.join(installed, sample!, "plugin.json"), "utf8")) as object;
+  const old = { ...manifest, id: "com.example.old", engines: { riziro: "<0.0.1" } };
+  mkdirSync(path.join(installed, old.id));
+  writeFileSync(path.join(installed, old.id, "plugin.json"), JSON.stringify(old));
+  const list = path.join(riziro.root, "plugins.json");
+  const known = JSON.parse(readFileSync(list, "utf8")) as { plugins: Record<string, object> };
+  writeFileSync(list, JSON.stringify({ ...known, plugins: { ...known.plugins, [old.id]: { enabled: true } } }));
+
   const next = await startRiziro({ home: riziro.home });
   const later = await next.mainWindow();
   await later.getByRole("button", { name: "摘录本", exact: true }).first().click();
@@ -65,6 +76,10 @@ test("a person installs a plugin, allows it something, and its page keeps what t
   await later.getByRole("alertdialog").getByRole("button", { name: "撤销授权" }).click();
   await card.getByText("读取打开它的对话 · 已撤销").waitFor();
   await card.getByRole("button", { name: "卸载 摘录本" }).click();
+  await later.getByRole("button", { name: "卸载插件" }).click();
+  await card.waitFor({ state: "detached" });
+  await later.getByRole("article", { name: old.id }).getByText("插件不支持当前 Riziro 版本").waitFor();
+  await later.getByRole("button", { name: `卸载 ${old.id}` }).click();
   await later.getByRole("button", { name: "卸载插件" }).click();
   await later.getByText("还没有插件").waitFor();
   await later.keyboard.press("Escape");

@@ -7,6 +7,7 @@ import type {
   PluginRouting,
   PluginView,
   PluginViewInstance,
+  UnreadablePlugin,
 } from "./types/plugin";
 
 /** Installed plugins, the places where their pages show, and what these pages say. */
@@ -24,6 +25,7 @@ export const pluginMessages = {
   "plugin:routing-set": request<[key: string, pluginId: string | null], void>().as("setPluginRouting"),
   "plugin:routing-changed": push<[change: { key: string; state: PluginRouting }]>().as("onPluginRoutingChanged"),
   "plugin:list": request<[], PluginListEntry[]>().as("listPlugins"),
+  "plugin:list-unreadable": request<[], UnreadablePlugin[]>().as("listUnreadablePlugins"),
   "plugin:select-package": request<[kind: "zip" | "folder"], string | null>().as("selectPluginPackage"),
   "plugin:install": request<[sourcePath: string, replace: boolean], PluginOperationResult>()
     .sending((sourcePath: string, replace: boolean = false) => [sourcePath, replace])

@@ -85,6 +85,7 @@ export function registerPluginHandlers(ports: PluginHandlersPorts): void {
       toolServer: toolServerOf(plugin.manifest.id),
     }));
   });
+  messages.handle("plugin:list-unreadable", library.unreadable);
   messages.handle("plugin:select-package", async ({ window }, kind) => {
     assert(kind === "zip" || kind === "folder", "插件包选择类型非法");
     const [path = null] = await dialogs.openFiles({

@@ -224,10 +224,18 @@ test("a plugin that a new version of the program cannot read keeps secrets and r
   await page.call("plugin:set-credential", ID, "key", "秘密");
   await start("2.0.0");
   expect(await listed()).toBeUndefined();
+  const reason = "插件不支持当前 Riziro 版本 2.0.0（要求 1.0.0）";
+  expect(await page.call("plugin:list-unreadable")).toEqual([{ id: ID, reason }]);
   expect(await install(put(version("2.0.0")))).toMatchObject({ status: "conflict" });
   expect(await install(at("source"), true)).toMatchObject({ status: "updated" });
   expect(await listed()).toMatchObject({ enabled: true, enteredCredentials: ["key"] });
   expect(await listed()).not.toHaveProperty("asks");
+  expect(await page.call("plugin:list-unreadable")).toEqual([]);
+
+  await start("3.0.0");
+  expect(await page.call("plugin:remove", ID)).toMatchObject({ status: "removed" });
+  expect([await page.call("plugin:list-unreadable"), existsSync(at("plugins", ID))]).toEqual([[], false]);
+  expect(await page.call("plugin:remove", ID)).toMatchObject({ ok: false, message: "插件不存在" });
 });
 
 test("a page gets its files with a policy, and only its own window speaks for it", async () => {

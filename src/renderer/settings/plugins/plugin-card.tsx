@@ -13,7 +13,7 @@ import { Button } from "../../ui/button";
 import { IconButton } from "../../ui/icon-button";
 import { Switch } from "../../ui/switch";
 import { PagePlaces } from "./page-places";
-import { ConfirmedChange, report, useIsChanging, usePluginChange } from "./plugin-change";
+import { ConfirmedChange, ConfirmedRemoval, report, useIsChanging, usePluginChange } from "./plugin-change";
 import { PluginCredential } from "./plugin-credential";
 
 const dateFormat = dateText({ dateStyle: "medium", timeStyle: "short" });
@@ -111,15 +111,7 @@ export function PluginCard({ plugin, hasNamesake }: PluginCardProps) {
             ))}
       </div>
       {enabled && <PagePlaces plugin={plugin} />}
-      <ConfirmedChange
-        isOpen={asked === "remove"}
-        title={`卸载「${name}」？`}
-        description="它的页面和工具会消失，授权也会撤回。插件保存的数据会留下，重新安装后还能使用。"
-        confirmLabel="卸载插件"
-        tone="danger"
-        change={async () => report(await desktopAPI.removePlugin(id))}
-        onClose={() => setAsked(null)}
-      />
+      <ConfirmedRemoval id={id} name={name} isOpen={asked === "remove"} onClose={() => setAsked(null)} />
       <ConfirmedChange
         isOpen={asked === "revoke"}
         title={`撤销「${name}」的授权？`}

@@ -1,6 +1,7 @@
 import { atom, useAtomValue, useStore } from "jotai";
 import { useState, type ComponentProps } from "react";
 import type { PluginOperationResult } from "@riziro/shared/messages";
+import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
@@ -60,3 +61,19 @@ export function ConfirmedChange({ change, onClose, ...confirmation }: ConfirmedC
   });
   return <Confirmation {...confirmation} failure={failure} isBusy={isBusy} onConfirm={() => run()} onCancel={close} />;
 }
+
+interface ConfirmedRemovalProps extends Pick<ConfirmedChangeProps, "isOpen" | "onClose"> {
+  id: string;
+  name: string;
+}
+
+export const ConfirmedRemoval = ({ id, name, ...dialog }: ConfirmedRemovalProps) => (
+  <ConfirmedChange
+    {...dialog}
+    title={`卸载「${name}」？`}
+    description="它的页面和工具会消失，授权也会撤回。插件保存的数据会留下，重新安装后还能使用。"
+    confirmLabel="卸载插件"
+    tone="danger"
+    change={async () => report(await desktopAPI.removePlugin(id))}
+  />
+);

@@ -1,8 +1,9 @@
 import type { PluginOperationResult } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { FolderOpen, Puzzle } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
+import { useHostData } from "../../lib/use-host-data";
 import { pluginsAtom } from "../../state/plugins/plugins";
 import { Button } from "../../ui/button";
 import { EmptyState } from "../../ui/empty-state";
@@ -10,9 +11,12 @@ import { SettingGroup } from "../../ui/setting-group";
 import { StatusNotice } from "../../ui/status-notice";
 import { ConfirmedChange, report, useIsChanging, usePluginChange } from "./plugin-change";
 import { PluginCard } from "./plugin-card";
+import { UnreadablePluginCard } from "./unreadable-plugin-card";
 
 export function PluginsTab() {
   const plugins = useAtomValue(pluginsAtom);
+  const { value: unreadable, reload } = useHostData("不能使用的插件", desktopAPI.listUnreadablePlugins);
+  useEffect(() => desktopAPI.onPluginsChanged(reload), [reload]);
   const isChanging = useIsChanging();
   const [conflict, setConflict] = useState({ isAsked: false, path: "", message: "" });
   // The conflict can be read until its dialog has gone.
@@ -49,7 +53,7 @@ export function PluginsTab() {
         }
       >
         {plugins === null && <StatusNotice isLoading message="正在读取插件…" />}
-        {plugins?.length === 0 && (
+        {plugins?.length === 0 && unreadable?.length === 0 && (
           <EmptyState icon={<Puzzle />} title="还没有插件" description="选择一个插件包来安装它。" />
         )}
         {plugins?.map((plugin) => (
@@ -60,6 +64,9 @@ export function PluginsTab() {
               ({ manifest: { id, name } }) => id !== plugin.manifest.id && name === plugin.manifest.name,
             )}
           />
+        ))}
+        {unreadable?.map((plugin) => (
+          <UnreadablePluginCard key={plugin.id} {...plugin} />
         ))}
       </SettingGroup>
       <ConfirmedChange

@@ -25,6 +25,12 @@ export interface PluginListEntry extends InstalledPlugin {
   asks?: "new" | "more" | "changed";
 }
 
+/** An installed one that this version of the program cannot read. */
+export interface UnreadablePlugin {
+  id: string;
+  reason: string;
+}
+
 export type PluginOperationResult =
   | {
       ok: true;

@@ -1,5 +1,6 @@
 /** What a person does with plugins: installs, updates, removes and arranges them. Failures are answers too. */
 import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
 import { copyFile, lstat, mkdir, rm } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
 import { removeFolder, replaceFolder } from "@riziro/storage/files";
@@ -140,13 +141,17 @@ export function createPluginChanges(ports: PluginChangesPorts) {
     install: (source: string, replace: boolean) => answering("安装失败", () => installFrom(source, replace)),
 
     remove: (id: string) =>
-      changing("卸载失败", id, async ({ manifest }) => {
+      answering("卸载失败", async () => {
+        const plugin = await library.readNow(id);
+        // Also one that this version of the program cannot read.
+        const isThere = plugin ?? (isPluginId(id) && registry.entryOf(id) && existsSync(library.placeOf(id)));
+        if (!isThere) return refused("插件不存在");
         ports.stop(id);
         await removeFolder(library.placeOf(id), () => registry.remove(id));
         ports.forget(id);
         await library.readNow(id);
         changed();
-        return { ok: true, status: "removed", message: `已卸载插件「${manifest.name}」；插件数据已保留` };
+        return { ok: true, status: "removed", message: `已卸载插件「${plugin?.manifest.name ?? id}」；插件数据已保留` };
       }),
 
     setEnabled: (id: string, enabled: boolean) =>

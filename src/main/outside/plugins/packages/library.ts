@@ -3,7 +3,8 @@ import { lstat, readdir, rm, rmdir } from "node:fs/promises";
 import { join } from "node:path";
 import { errorCode, isReplacementName, renamePatiently, settleReplacements } from "@riziro/storage/files";
 import { createKeyedQueue } from "@riziro/storage/work";
-import type { InstalledPlugin } from "@riziro/shared/messages";
+import { messageOf } from "@riziro/shared";
+import type { InstalledPlugin, UnreadablePlugin } from "@riziro/shared/messages";
 import { isPluginId } from "./manifest";
 import { readPackage, type PluginPackage } from "./package-folder";
 import { newEntry, type PluginRegistry } from "./registry";
@@ -51,12 +52,16 @@ export function createPluginLibrary({ folder, registry, applicationVersion }: Pl
 
   /** For work that has its turn. */
   async function readNow(id: string): Promise<Plugin | undefined> {
-    const plugin = await readFolder(id);
+    const plugin = await readFolder(id).catch((error: unknown) => {
+      console.warn(`[插件] 跳过无效插件 ${id}:`, error);
+      return undefined;
+    });
     if (plugin) lastRead.set(id, plugin);
     else lastRead.delete(id);
     return plugin;
   }
 
+  /** Throws for one that cannot be used. */
   async function readFolder(id: string): Promise<Plugin | undefined> {
     const before = known.get(id);
     known.delete(id);
@@ -65,17 +70,12 @@ export function createPluginLibrary({ folder, registry, applicationVersion }: Pl
     const place = placeOf(id);
     const entry = await lstat(place).catch(() => undefined);
     if (!entry?.isDirectory()) return undefined;
-    try {
-      const found = await readPackage(place, applicationVersion, before?.package);
-      if (found.manifest.id !== id || found.root !== place) throw new Error("插件 id 与目录名不一致");
-      const times = { installedAt: entry.mtimeMs, updatedAt: entry.mtimeMs };
-      const plugin = { manifest: found.manifest, enabled: false, ...times, ...registry.entryOf(id), package: found };
-      known.set(id, plugin);
-      return plugin;
-    } catch (error) {
-      console.warn(`[插件] 跳过无效插件 ${id}:`, error);
-      return undefined;
-    }
+    const found = await readPackage(place, applicationVersion, before?.package);
+    if (found.manifest.id !== id || found.root !== place) throw new Error("插件 id 与目录名不一致");
+    const times = { installedAt: entry.mtimeMs, updatedAt: entry.mtimeMs };
+    const plugin = { manifest: found.manifest, enabled: false, ...times, ...registry.entryOf(id), package: found };
+    known.set(id, plugin);
+    return plugin;
   }
 
   /** Somebody has put a folder there by hand, under whatever name. */
@@ -126,6 +126,17 @@ export function createPluginLibrary({ folder, registry, applicationVersion }: Pl
 
     /** All that can be read, in the order of their ids. It looks at every file. */
     list,
+
+    /** The installed ones that nobody else hears of. */
+    unreadable: (): Promise<UnreadablePlugin[]> =>
+      inTurn(async () => {
+        const found: UnreadablePlugin[] = [];
+        for (const id of (await foldersIn(folder)).filter(isPluginId).sort()) {
+          if (lastRead.has(id) || !registry.entryOf(id)) continue;
+          await readFolder(id).catch((error: unknown) => found.push({ id, reason: messageOf(error) }));
+        }
+        return found;
+      }),
 
     /** All plugins, as they were read last. */
     async findAll(): Promise<Plugin[]> {
