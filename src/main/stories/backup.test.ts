@@ -136,6 +136,30 @@ test.each(["pi", "claude"] as const)("work with %s goes on on another computer",
   expect(existsSync(join(cwd, "草稿/报告 v1.md"))).toBe(false);
 });
 
+test("a todo that was changed on both computers is as it was left last, and stays readable as it was here", async () => {
+  const [office, home] = [await start(), await start()];
+  const create = (title: string) => office.page.call("planning:create-todo", { title });
+  const [report, coffee] = [await create("写周报"), await create("买咖啡")];
+  let packages = 0;
+  const bring = async (from: typeof office, to: typeof home) =>
+    imported(to, (await exported(from, `${packages++}.riziro-backup`)).path);
+  await bring(office, home);
+  await home.page.call("planning:update-todo", { id: report.id, notes: "带上数字" });
+  await office.page.call("planning:update-todo", { id: report.id, title: "写月报" });
+  await office.page.call("planning:update-todo", { id: coffee.id, status: "completed" });
+  const { warnings, hasReplaced } = await bring(office, home);
+  expect([warnings, hasReplaced]).toEqual([[expect.stringMatching(/「写周报」。.*待办和日程.txt/)], true]);
+  const [kept] = readdirSync(home.layout.replacedDir);
+  const text = readFileSync(join(home.layout.replacedDir, kept!, "待办和日程.txt"), "utf8");
+  expect(text).toBe("待办：写周报\n状态：未完成\n备注：带上数字");
+
+  // What was changed here alone goes back without a word.
+  await home.page.call("planning:update-todo", { id: coffee.id, title: "买茶" });
+  expect(await bring(home, office)).not.toHaveProperty("warnings");
+  const titles = (await office.page.call("planning:list-todos")).map(({ title }) => title);
+  expect(titles.sort()).toEqual(["买茶", "写月报"].sort());
+});
+
 test("what others have packed changes no settings", async () => {
   const host = await start();
   const path = join(host.layout.configDir, "..", "theirs.riziro-share");

@@ -30,7 +30,7 @@ export function wirePlanning({ carried, layout, core, desktop, shell, sessions, 
     place: rootPlaces.planningDatabasePath,
     needsSessions: true,
     copyTo: planning.store.copyPlanningTo,
-    merge: (packed, { renamed }) => planning.store.mergePlanningFrom(packed as string, renamed) > 0,
+    merge: (packed, context) => planning.merge(packed as string, context),
   });
   runs.addTools({ name: "planning", group: "automation", toolsFor: planning.toolsFor });
   return planning;

@@ -1,3 +1,4 @@
+import type { PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
 import { assertHere } from "../files";
 import { openPlanningDatabase, type PlanningDatabase } from "./database";
 import { createEvents } from "./events";
@@ -8,6 +9,7 @@ import { createReminders } from "./reminders";
 import { createTodos } from "./todos";
 import { settleWholeDays } from "./whole-days";
 
+export type PlanningItem = PlanningTodo | PlanningCalendarEvent;
 export type PlanningStore = ReturnType<typeof createPlanningStore>;
 
 /**
@@ -43,10 +45,12 @@ export function createPlanningStore({ databasePath }: { databasePath(): string }
     return Object.fromEntries(mended) as Operations;
   }
 
+  const todos = createTodos(database);
+  const events = createEvents(database);
   return {
     ...mending({
-      ...createTodos(database),
-      ...createEvents(database),
+      ...todos,
+      ...events,
       ...createGroupsAndTags(database),
       ...createReminders(database),
       /** The machine is in another time zone. */
@@ -56,9 +60,14 @@ export function createPlanningStore({ databasePath }: { databasePath(): string }
         database();
         copyPlanningDatabase(databasePath(), path);
       },
-      /** Takes in what another computer has more, or has changed later. */
-      mergePlanningFrom(path: string, renamed: ReadonlyMap<string, string>): number {
-        const count = mergePlanningDatabase(database(), path, renamed);
+      /** Takes in what another computer has more, or has changed later. `keep` gets what was changed here too. */
+      mergePlanningFrom(
+        path: string,
+        renamed: ReadonlyMap<string, string>,
+        keep: (replaced: [former: PlanningItem, now: PlanningItem][]) => void = () => {},
+      ): number {
+        const read = (id: string) => todos.getTodo(id) ?? events.getCalendarEvent(id);
+        const count = mergePlanningDatabase(database(), path, { renamed, read, keep });
         settleWholeDays(database());
         return count;
       },

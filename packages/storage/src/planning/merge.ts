@@ -3,7 +3,7 @@ import type { DatabaseSync, SQLInputValue } from "node:sqlite";
 import { openDatabase } from "../databases";
 import type { PlanningDatabase, Values } from "./database";
 import type { TargetType } from "./records";
-import { dropDangling, tableNames } from "./schema";
+import { columnsOf, dropDangling, tableNames } from "./schema";
 
 /** Of two with one name there can only be one, so the foreign one becomes the one that is here. */
 const known = new Set(["planning_groups", "calendar_groups", "tags"]);
@@ -31,14 +31,19 @@ export function copyPlanningDatabase(path: string, target: string): void {
   }
 }
 
-/**
- * Takes in what is not here yet or was changed later there, all or none, and tells how many rows that were. `renamed` maps
- * ids of workspaces.
- */
-export function mergePlanningDatabase(
+interface MergeOptions<Item> {
+  /** Maps ids of workspaces. */
+  renamed: ReadonlyMap<string, string>;
+  read(id: string): Item | undefined;
+  /** Gets what was changed on both computers, as it was here, and as it is now. What it throws keeps all as it was. */
+  keep(replaced: [former: Item, now: Item][]): void;
+}
+
+/** Takes in what is not here yet or was changed later there, all or none, and tells how many rows that were. */
+export function mergePlanningDatabase<Item>(
   database: PlanningDatabase,
   path: string,
-  renamed: ReadonlyMap<string, string>,
+  { renamed, read, keep }: MergeOptions<Item>,
 ): number {
   const source = openDatabase(path);
   try {
@@ -48,8 +53,10 @@ export function mergePlanningDatabase(
       database.run("PRAGMA defer_foreign_keys = ON");
       const ids = new Map(renamed);
       const taken = new Set<unknown>();
+      const former = replacedHere(database, source).map((id) => [id, read(id)!] as const);
       const count = tableNames.reduce((sum, table) => sum + mergeTable(database, source, table, { ids, taken }), 0);
       dropDangling(database.all);
+      if (former.length > 0) keep(former.map(([id, item]) => [item, read(id)!]));
       return count;
     });
   } finally {
@@ -57,19 +64,40 @@ export function mergePlanningDatabase(
   }
 }
 
+/** What was changed later there, by somebody who did not know what was changed here. */
+function replacedHere(database: PlanningDatabase, source: DatabaseSync): string[] {
+  return Object.keys(items).flatMap((table) => {
+    if (!hasTable(source, table)) return [];
+    // Earlier versions have not written down what they knew.
+    const knownAt = columnsOf(source, table).has("brought_at") ? "coalesce(brought_at, 0)" : "0";
+    const packed = source.prepare(`SELECT id, updated_at AS at, ${knownAt} AS knownAt FROM ${table}`).all();
+    return database
+      .all<{ id: string }>(
+        `SELECT own.id FROM ${table} own JOIN json_each(:packed) other ON other.value ->> 'id' = own.id
+         WHERE own.updated_at IS NOT own.brought_at AND own.updated_at < other.value ->> 'at'
+           AND own.updated_at > other.value ->> 'knownAt'`,
+        { packed: JSON.stringify(packed) },
+      )
+      .map(({ id }) => id);
+  });
+}
+
+const hasTable = (source: DatabaseSync, table: string): boolean =>
+  source.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?").get(table) !== undefined;
+
 function mergeTable(
   database: PlanningDatabase,
   source: DatabaseSync,
   table: string,
   { ids, taken }: { ids: Map<string, string>; taken: Set<unknown> },
 ): number {
-  const isTable = source.prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?").get(table);
-  if (!isTable) return 0;
+  if (!hasTable(source, table)) return 0;
   const columns = database.all<{ name: string }>(`PRAGMA table_info(${table})`).map(({ name }) => name);
   const item = items[table];
   const owner = ownerColumns[table];
   let count = 0;
   for (const row of source.prepare(`SELECT * FROM ${table}`).iterate() as Iterable<Record<string, SQLInputValue>>) {
+    if (item) row["brought_at"] = row["updated_at"]!;
     const { id, name } = row;
     const own = known.has(table)
       ? database.get<{ id: string }>(`SELECT id FROM ${table} WHERE name = :name`, { name: name ?? null })

@@ -88,8 +88,9 @@ export const tableNames = [...tables.matchAll(/CREATE TABLE IF NOT EXISTS (\w+)/
  * take fails everywhere: it can be null, or has a default.
  */
 const newerColumns: Readonly<Record<string, Readonly<Record<string, string>>>> = {
-  todos: { time_zone: "TEXT" },
-  calendar_events: { time_zone: "TEXT" },
+  /** `brought_at` is the `updated_at` with which it has last come from another computer. */
+  todos: { time_zone: "TEXT", brought_at: "INTEGER" },
+  calendar_events: { time_zone: "TEXT", brought_at: "INTEGER" },
   /** The chat in which somebody wanted it, as JSON. */
   planning_reminders: { told_in: "TEXT" },
 };

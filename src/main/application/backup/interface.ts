@@ -30,6 +30,8 @@ export interface MergeContext {
   renamedSlugs: ReadonlyMap<string, string>;
   /** Keeps what is about to be replaced where the person can find it. */
   keep(path: string): Promise<void>;
+  /** The same for what is no file of its own. It is on the disk at once. */
+  keepText(name: string, text: string): void;
   /** The person reads it when the import has ended. */
   warn(text: string): void;
   /** What is here stays as it is. The person hears of what was changed later on the other computer. */

@@ -6,6 +6,7 @@ import type { ChatNotices } from "../../outside/messengers";
 import type { Sessions } from "../../workplace/sessions";
 import { createPlanningTools } from "./agent/tools";
 import { registerPlanningHandlers } from "./handlers";
+import { mergePlanning } from "./merge";
 import { chatOfReminder, noticeOfReminders, textOfReminder } from "./reminder-notice";
 import { createReminderScheduler } from "./reminder-scheduler";
 import { tellChanges } from "./telling-store";
@@ -92,6 +93,7 @@ export function createPlanning(ports: PlanningPorts) {
       reminders.stop();
       store.closePlanningDatabase();
     },
+    merge: (packed: string, context: Parameters<typeof mergePlanning>[2]) => mergePlanning(store, packed, context),
     registerHandlers: (messages: PageMessages) =>
       registerPlanningHandlers(messages, { ...ports, store, showActivation }),
     toolsFor: ({ sessionId }: { sessionId: string }) =>

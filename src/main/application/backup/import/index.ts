@@ -5,7 +5,15 @@
 import { existsSync } from "node:fs";
 import { lstat, mkdir, stat } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
-import { copyEntry, flushAll, flushPlaces, isDiskFull, isWithin, realpath } from "@riziro/storage/files";
+import {
+  atomicWriteFileSync,
+  copyEntry,
+  flushAll,
+  flushPlaces,
+  isDiskFull,
+  isWithin,
+  realpath,
+} from "@riziro/storage/files";
 import { rootPlaces } from "@riziro/storage/root";
 import { nameSome } from "@riziro/shared";
 import type { BackupImportOptions, BackupImportResult, BackupManifest } from "@riziro/shared/messages";
@@ -125,6 +133,7 @@ async function restore(
     renamed,
     renamedSlugs: renamedSlugs(plan),
     keep,
+    keepText: (name, text) => atomicWriteFileSync(join(replaced, assertSafePathSegment(name, "文件名")), text),
     warn,
     keepOwn(own, packed) {
       for (const { id, updatedAt = 0 } of packed) {
