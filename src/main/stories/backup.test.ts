@@ -136,6 +136,36 @@ test.each(["pi", "claude"] as const)("work with %s goes on on another computer",
   expect(existsSync(join(cwd, "草稿/报告 v1.md"))).toBe(false);
 });
 
+test("a session's new files come along whatever their date, and what was deleted on either computer stays away", async () => {
+  const [office, home] = [await start(), await start()];
+  let packages = 0;
+  const bring = async (from: typeof office, to: typeof home) =>
+    imported(to, (await exported(from, `${packages++}.riziro-backup`)).path);
+  const write = (folder: string, name: string, text: string, date = new Date()) => {
+    writeFileSync(join(folder, name), text);
+    utimesSync(join(folder, name), date, date);
+  };
+  const filesIn = (folder: string) => readdirSync(folder).filter((name) => name.endsWith(".md"));
+  const longAgo = new Date(2020, 1);
+  await office.turn("蓝鲸");
+  for (const name of ["清单.md", "旧稿.md", "草图.md"]) write(office.cwd, name, "一");
+  await bring(office, home);
+  const cwd = join(home.layout.agentWorkspacesDir, "default", "sessions", office.sessionId);
+
+  rmSync(join(cwd, "旧稿.md"));
+  write(cwd, "清单.md", "家里的");
+  rmSync(join(office.cwd, "草图.md"));
+  write(office.cwd, "清单.md", "办公室的", longAgo);
+  write(office.cwd, "附录.md", "抄来的", longAgo);
+  expect((await bring(office, home)).warnings).toEqual([expect.stringContaining("清单.md")]);
+  expect(filesIn(cwd).sort()).toEqual(["清单.md", "草图.md", "附录.md"].sort());
+  expect(await bring(office, home)).toEqual({ success: true });
+
+  write(cwd, "照片.md", "抄来的", longAgo);
+  await bring(home, office);
+  expect(filesIn(office.cwd).sort()).toEqual(["清单.md", "旧稿.md", "附录.md", "照片.md"].sort());
+});
+
 test("a todo that was changed on both computers is as it was left last, and stays readable as it was here", async () => {
   const [office, home] = [await start(), await start()];
   const create = (title: string) => office.page.call("planning:create-todo", { title });

@@ -6,6 +6,7 @@ import { startPackingThreads } from "@riziro/storage/archives";
 import { rootPlaces } from "@riziro/storage/root";
 import { STARTER_FILES } from "../agents/agent-setup/memory/global/starter-files";
 import { createBackup } from "../application/backup";
+import { seenFilesPathOf } from "../application/backup/seen-files";
 import { mergeSettings, replacedSettings } from "../application/backup/settings";
 import { readTranscript } from "../way-back/forks/conversation/runtime-memory";
 import type { Areas } from "./areas";
@@ -60,6 +61,13 @@ export function wireBackup(areas: Areas): void {
   });
   backup.registerHandlers(desktop.messages);
   areas.workOnData.push(backup.workUnderWay);
+  sessions.addSessionData({
+    kind: "备份过的文件",
+    onMove: "stays",
+    at: ({ id }) => seenFilesPathOf(layout.seenFilesDir, id),
+    onFork: "nothing",
+    onRewind: "nothing",
+  });
   carried.documents.push({
     place: rootPlaces.settingsPath,
     packedAs: "auth/settings.json",

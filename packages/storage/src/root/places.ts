@@ -154,6 +154,8 @@ export const rootPlaces = {
   /** Packages from other computers, unpacked until the person has decided. Their keys are in clear. */
   importsDir: withKeys(machine("未完成的导入", "imports")),
   importedDraftsPath: machine("未完成的导入", "imported-drafts.json"),
+  /** Of each session, the files that have been here when a package was made or came. */
+  seenFilesDir: machine("Agent 会话", "agent-files-seen"),
   /** What an import has replaced, by its time. */
   replacedDir: withKeys(machine("导入前的版本", "replaced-by-import")),
   /** Where all that lies here has been used. */

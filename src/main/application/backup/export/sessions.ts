@@ -11,6 +11,7 @@ import { AGENT_RUNTIMES, normalizeAgentRuntime, type AgentRuntime } from "@rizir
 import type { SessionFolders, StoredAgentSession } from "../../../workplace/sessions";
 import type { BackupPorts } from "../ports";
 import { isSecretFile } from "@riziro/shared/secrets";
+import { addSeenFiles, formsIn, seenFilesPathOf } from "../seen-files";
 import type { PackageFile, Source } from "./package-file";
 
 interface Wanted {
@@ -109,6 +110,15 @@ export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sess
     return [{ source, artifact }];
   }
 
+  /** They come back from the other computer, also those that are deleted here by then. */
+  async function noteFiles(packed: readonly StoredAgentSession[]): Promise<void> {
+    for (const session of packed) {
+      const folders = safely(sessions.packedDataOf)(session).map(({ path, name }) => formsIn(path, name));
+      const forms = (await Promise.all(folders)).flatMap((found) => [...found.values()]);
+      await addSeenFiles(seenFilesPathOf(layout.seenFilesDir, session.id), forms);
+    }
+  }
+
   return {
     sources,
 
@@ -131,6 +141,7 @@ export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sess
         if (!existsSync(log.path)) await file.addBytes("", log.name);
         packed.push({ session, folders });
       }
+      if (mode === "personal") await noteFiles(packed.map(({ session }) => session));
       // Transcripts hold all that the models were told, also of the person. Elsewhere others are told the history.
       const transcripts = mode === "personal" ? (await Promise.all(packed.map(transcriptOf))).flat() : [];
       await file.add(

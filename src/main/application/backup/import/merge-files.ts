@@ -11,14 +11,15 @@ import {
   readFolderSync,
   resolveWithoutLinks,
 } from "@riziro/storage/files";
+import { CLOCK_GRAIN_MS } from "../seen-files";
 
 export interface MergeOptions {
   /** The folder that nothing may leave. Whoever works in it may have put links there. */
   root: string;
   /** A file that was changed later takes the place of the one here, which is kept. */
   prefersNewer?: boolean;
-  /** Whoever works with the files here knew the package's until then: older ones that are missing were deleted or renamed. */
-  knownUntil?: number | undefined;
+  /** Those of the package's files that have been here: what of them is missing was deleted or renamed. */
+  seen?: ReadonlySet<string>;
   /** The file here is worth nothing beside the other one. */
   isReplaceable?(name: string, text: string): boolean;
   /** Throws when the program is ending: the rest is done at the next start. */
@@ -36,9 +37,8 @@ export async function mergeFiles(source: string, target: string, options: MergeO
   if (!found) return 0;
   try {
     const place = existsSync(options.root) ? resolveWithoutLinks(options.root, target) : target;
-    const { knownUntil } = options;
     if (found.isDirectory()) {
-      if (!existsSync(onDisk(place)) && knownUntil === undefined) {
+      if (!existsSync(onDisk(place)) && !options.seen) {
         const { count } = await measure(source);
         await putInPlace(source, place);
         return count;
@@ -48,16 +48,14 @@ export async function mergeFiles(source: string, target: string, options: MergeO
         count += await mergeFiles(join(source, name), join(place, name), options);
       return count;
     }
-    // A link was made anew when the package was unpacked, and tells no time.
-    const isKnown =
-      knownUntil !== undefined && (found.isSymbolicLink() || found.mtimeMs <= knownUntil + CLOCK_GRAIN_MS);
+    const isSeen = options.seen?.has(source) === true;
     if (!(await lstat(onDisk(place)).catch(() => undefined))) {
-      return !isKnown && (await putInPlace(source, place)) ? 1 : 0;
+      return !isSeen && (await putInPlace(source, place)) ? 1 : 0;
     }
     // One link is as good as another, and none takes the place of a file.
     if (found.isSymbolicLink()) return 0;
     if (!(await isWorthReplacing(source, place, options))) {
-      if (!isKnown && options.leaveOut && !(await isSameFile(source, place))) await options.leaveOut(source, place);
+      if (!isSeen && options.leaveOut && !(await isSameFile(source, place))) await options.leaveOut(source, place);
       return 0;
     }
     await options.keep(place);
@@ -84,8 +82,6 @@ async function isWorthReplacing(
   return own !== foreign && (own.trim() === "" || isReplaceable(place, own));
 }
 
-/** Packages tell times to two seconds. */
-const CLOCK_GRAIN_MS = 2000;
 const MOST_COMPARED = 1024 * 1024;
 
 async function isSameFile(one: string, other: string): Promise<boolean> {

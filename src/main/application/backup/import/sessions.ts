@@ -1,15 +1,16 @@
 /** The conversations of a package join those that are here, each whole with its files. */
 import { existsSync, statSync } from "node:fs";
-import { readdir } from "node:fs/promises";
+import { lstat, readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { blobHashesIn, blobPathForHash, copyBlobs } from "@riziro/storage/blobs";
-import { createLineLog, hashFile, putInPlace } from "@riziro/storage/files";
+import { createLineLog, hashFile, onDisk, putInPlace } from "@riziro/storage/files";
 import { isRecord, nameSome } from "@riziro/shared";
 import { withPathsMoved } from "@riziro/shared/agent-messages";
 import { isSafePathSegment } from "@riziro/shared/paths";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import type { SessionFolders, StoredAgentSession } from "../../../workplace/sessions";
 import type { BackupPorts } from "../ports";
+import { addSeenFiles, formsIn, readSeenFiles, seenFilesPathOf } from "../seen-files";
 import { attachedPathsIn, ownerOfFolder, WORK_FOLDERS } from "./attached-paths";
 import { mergeFiles, type MergeOptions } from "./merge-files";
 import { isWorkspaceThere, recordsIn, type PlannedWorkspace } from "./plan";
@@ -52,6 +53,9 @@ export async function restoreSessions(
     const isMoved = former.length > 8 && former !== now;
     const adapt = <Value>(value: Value): Value => (isMoved ? withPathsMoved(value, former, now) : value);
     const texts = sessions.blobsFolderOf(session);
+    const seenFilesPath = seenFilesPathOf(layout.seenFilesDir, session.id);
+    const seen = await readSeenFiles(seenFilesPath);
+    const arrived: string[] = [];
     let files = 0;
     for (const { name, path } of sessions.packedDataOf(session)) {
       const source = join(folder, name);
@@ -59,12 +63,20 @@ export async function restoreSessions(
       if (isLog && texts !== layout.blobsDir) await copyBlobs(await blobHashesIn(source), layout.blobsDir, texts);
       if (isLog && isMoved && known !== "all") await movePathsInLog(source, former, adapt);
       const isFolder = statSync(source, { throwIfNoEntry: false })?.isDirectory() ?? false;
+      const forms = isFolder ? [...(await formsIn(source, name))] : [];
       if (isKnown && isFolder) {
         // What went on here has deleted files too. Only when all are gone, they were lost.
-        const knownUntil = known === "all" && existsSync(path) ? session.updatedAt : undefined;
-        files += await mergeFiles(source, path, { ...merge, root: dirname(path), prefersNewer: true, knownUntil });
+        const before = new Set(forms.flatMap(([file, form]) => (seen.has(form) ? join(source, file) : [])));
+        const options = { ...merge, root: dirname(path), prefersNewer: true };
+        const isWhole = known === "all" && existsSync(path);
+        files += await mergeFiles(source, path, isWhole ? { ...options, seen: before } : options);
       } else if (known !== "all") await putInPlace(source, path, { supersedes: isKnown });
+      // What could not be placed comes the next time.
+      for (const [file, form] of forms.filter(([, one]) => !seen.has(one))) {
+        if (await lstat(onDisk(join(path, file))).catch(() => undefined)) arrived.push(form);
+      }
     }
+    await addSeenFiles(seenFilesPath, arrived);
     if (known === "all") {
       if (files > 0) renewed++;
       return {};
