@@ -107,6 +107,25 @@ test("who agrees to a plan while the agent still writes it need not say so again
   expect(existsSync(join(host.cwd, "a"))).toBe(true);
 });
 
+test.each<AgentRuntime>(["pi", "claude"])(
+  "on %s who has approved a plan reaches the agent while it carries that out",
+  async (runtime) => {
+    await startWithBot(runtime);
+    host.provider.play({ steps: [{ say: "你好" }] });
+    await feishu.write({ text: "你好" });
+    await answered("Agent 已完成");
+    const [binding] = await host.page.call("bots:list-bindings", "feishu");
+    await host.page.call("agent:update-session-permission-mode", binding!.sessionId, "plan");
+    host.provider.play({ steps: [{ call: "ExitPlanMode", with: { plan: "先建文件" } }] }, { steps: ["silence"] });
+    await feishu.write({ text: "按计划做" });
+    await answered("Agent 计划待审批");
+    await feishu.write({ text: "同意" });
+    await answered("已批准计划");
+    await feishu.write({ text: "等等，别动配置" });
+    await answered("已告诉正在工作的 Agent");
+  },
+);
+
 test("in a group it answers whom it may when they call it, and foreign words stay foreign", async () => {
   await startWithBot("pi");
   const chatId = "oc_group";

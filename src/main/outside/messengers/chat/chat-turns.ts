@@ -107,6 +107,11 @@ export function createChatTurns({
     }
     turn?.reply.hear(payload);
   });
+  /** In plan mode the session asks by itself. Once that is answered, its turn carries the plan out. */
+  const releasePlans = ports.approvals.follow((sessionId, { type }) => {
+    const turn = turns.get(sessionId);
+    if (turn && (type === "exit_plan_mode_request" || type === "exit_plan_mode_resolved")) turn.isAsking = false;
+  });
   /** By session, the chat whose message waits for what somebody else has asked there. */
   const held = new Map<string, string>();
   const titleOf = (sessionId: string) => sessions.getSession(sessionId)?.title;
@@ -390,6 +395,7 @@ export function createChatTurns({
     close(): void {
       isClosed = true;
       release();
+      releasePlans();
       requests.close();
       for (const { reply } of turns.values()) reply.stopped();
       turns.clear();
