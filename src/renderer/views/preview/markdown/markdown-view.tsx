@@ -92,6 +92,7 @@ function MarkdownDocument({ file, saved, ...props }: MarkdownDocumentProps) {
         <TextEditor
           name={filePath}
           text={edited.text}
+          basedOn={edited.basedOn}
           line={meantLine}
           readingPlace={readingPlace}
           isReadOnly={!isWritable}

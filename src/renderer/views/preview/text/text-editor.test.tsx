@@ -5,17 +5,50 @@ import { createRoot } from "react-dom/client";
 import { expect, test, vi } from "vitest";
 import { TextEditor } from "./text-editor";
 
-test("undo takes back what the person has typed, and not what an agent has written since", async () => {
+const file = "第一行\n第二行\n";
+
+async function open() {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   // It would measure lines that nobody draws here.
   vi.spyOn(window, "requestAnimationFrame").mockReturnValue(0);
-  const root = createRoot(document.body);
-  const show = (text: string) =>
-    act(async () => root.render(<TextEditor name="a.txt" text={text} isReadOnly={false} />));
-  await show("第一行\n");
-  const editor = EditorView.findFromDOM(document.body)!;
-  act(() => editor.dispatch({ changes: { from: 3, insert: "，我写的" }, userEvent: "input.type" }));
-  await show("第一行，我写的\nAgent 写的\n");
-  act(() => void undo(editor));
-  expect(editor.state.doc.toString()).toBe("第一行\nAgent 写的\n");
+  const place = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(place);
+  const show = (text: string, basedOn: string) =>
+    act(async () => root.render(<TextEditor name="a.txt" text={text} basedOn={basedOn} isReadOnly={false} />));
+  await show(file, file);
+  const editor = EditorView.findFromDOM(place)!;
+  const read = () => editor.state.doc.toString();
+  return {
+    giveUp: () => show(file, file),
+    agentWrites: (text: string) => show(text, text),
+    async write(from: number, to: number, insert: string) {
+      act(() => editor.dispatch({ changes: { from, to, insert }, userEvent: "input.type" }));
+      await show(read(), file);
+    },
+    undone() {
+      act(() => void undo(editor));
+      return read();
+    },
+  };
+}
+
+test("undo takes back what the person has typed, and not what an agent has written since", async () => {
+  const { write, agentWrites, undone } = await open();
+  await write(3, 3, "，我写的");
+  await agentWrites("第一行，我写的\nAgent 写的\n第二行\n");
+  expect(undone()).toBe("第一行\nAgent 写的\n第二行\n");
+});
+
+test("undo brings back what the person has given up", async () => {
+  const { write, giveUp, undone } = await open();
+  await write(3, 3, "，我写的");
+  await giveUp();
+  expect([undone(), undone()]).toEqual(["第一行，我写的\n第二行\n", file]);
+});
+
+test("undo puts no piece of the person's words into a line that an agent has written anew", async () => {
+  const { write, agentWrites, undone } = await open();
+  await write(4, 6, "");
+  await agentWrites("第一行\nAgent 写的\n");
+  expect(undone()).toBe("第一行\nAgent 写的\n");
 });

@@ -1,4 +1,4 @@
-import { defaultKeymap, history, historyKeymap } from "@codemirror/commands";
+import { defaultKeymap, historyKeymap } from "@codemirror/commands";
 import { Compartment, EditorState, Transaction } from "@codemirror/state";
 import {
   drawSelection,
@@ -16,6 +16,7 @@ import { usePreviewFinder, type MeantLine, type PreviewFinder } from "../preview
 import { finderIn, foundMatches } from "./found-matches";
 import { changesBetween } from "./replace-text";
 import "./text-editor.css";
+import { createUndoHistory } from "./undo-history";
 import { viewportColours } from "./viewport-colours";
 import { zeroRuns } from "./zero-runs";
 
@@ -26,6 +27,8 @@ interface TextEditorProps {
   /** Tells the language. */
   name: string;
   text: string;
+  /** The file as it was when the person began to change it. */
+  basedOn?: string;
   /** Where to begin. */
   line?: MeantLine | undefined;
   /** Otherwise it begins where the reader has been in another view of the text. */
@@ -35,13 +38,15 @@ interface TextEditorProps {
 }
 
 /** A text of any length, to read and to write. A text that comes later leaves the reader where they are. */
-export function TextEditor({ name, text, line, readingPlace, isReadOnly, onChange }: TextEditorProps) {
+export function TextEditor({ name, text, basedOn, line, readingPlace, isReadOnly, onChange }: TextEditorProps) {
   const place = useRef<HTMLDivElement>(null);
   const [mounted, setMounted] = useState<EditorView | null>(null);
   const [parts] = useState(() => ({ colours: new Compartment(), writing: new Compartment() }));
+  const [undoHistory] = useState(createUndoHistory);
   const [finder, setFinder] = useState<PreviewFinder | null>(null);
   /** What both sides have: to compare a long text takes as long as to show it. */
   const known = useRef<string>(undefined);
+  const knownBase = useRef(basedOn);
   const isDark = useIsDark();
   const grammar = grammarOfFile(name);
   const changed = useEffectEvent((next: string) => onChange?.(next));
@@ -60,7 +65,7 @@ export function TextEditor({ name, text, line, readingPlace, isReadOnly, onChang
           highlightSpecialChars(),
           zeroRuns,
           drawSelection(),
-          history(),
+          undoHistory.extension,
           keymap.of([...defaultKeymap, ...historyKeymap]),
           foundMatches,
           parts.colours.of([]),
@@ -86,14 +91,14 @@ export function TextEditor({ name, text, line, readingPlace, isReadOnly, onChang
   usePreviewFinder(finder);
 
   useEffect(() => {
+    const isForeign = basedOn !== knownBase.current;
+    knownBase.current = basedOn;
     if (!mounted || text === known.current) return;
     known.current = text;
     const shown = mounted.state.doc.toString();
     const next = text.replace(/\r\n?/g, "\n");
-    // Whoever undoes means what they have typed themselves.
-    const annotations = Transaction.addToHistory.of(false);
-    if (shown !== next) mounted.dispatch({ changes: changesBetween(shown, next), annotations });
-  }, [mounted, text]);
+    if (shown !== next) undoHistory[isForeign ? "takeForeign" : "takeOwn"](mounted, changesBetween(shown, next));
+  }, [mounted, text, basedOn, undoHistory]);
   useLayoutEffect(() => {
     if (mounted) return readingPlace?.enter(scrolledText(mounted));
   }, [mounted, readingPlace]);

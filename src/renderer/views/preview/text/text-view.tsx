@@ -31,6 +31,7 @@ function WritableText({ file, saved, ...props }: PreviewViewProps & { file: Text
       <TextEditor
         name={props.filePath}
         text={edited.text}
+        basedOn={edited.basedOn}
         line={props.line}
         isReadOnly={false}
         onChange={edited.edit}

@@ -69,6 +69,7 @@ export function useEditedText(
   return {
     name: nameOf(filePath),
     text: draft?.text ?? content,
+    basedOn: draft?.basedOn ?? content,
     /** What lies on disk now. */
     readAnew,
     isDirty: draft !== undefined,
