@@ -108,7 +108,7 @@ test("a file that two sessions show has one text: what an agent has added since 
   await text.getByText("又加的").waitFor();
 });
 
-test("what is typed into a file in a window of its own outlives that window, and what is saved elsewhere", async ({
+test("a file in a window of its own and in the panel has one text, which outlives both and is saved in either", async ({
   startAgent,
 }) => {
   const { page, riziro, cwd } = await startAgent({ project: true });
@@ -139,21 +139,21 @@ test("what is typed into a file in a window of its own outlives that window, and
   await write(own, "，我补的");
 
   await row.click();
-  await write(page, "，这里写的");
-  await page.getByRole("button", { name: "保存", exact: true }).click();
-  await page.getByRole("button", { name: "保存", exact: true }).waitFor({ state: "detached" });
+  await textIn(page).getByText("第一行，我补的").waitFor();
+  await write(own, "，又补的");
+  await textIn(page).getByText("第一行，我补的，又补的").waitFor();
   await page.getByRole("button", { name: "关闭 notes.txt" }).click();
 
   await own.evaluate(() => void window.desktopAPI.windowClose());
   await expect.poll(() => riziro.windows().length).toBe(1);
   await row.click();
-  await textIn(page).getByText("第一行，我补的").waitFor();
+  await textIn(page).getByText("第一行，我补的，又补的").waitFor();
 
   const again = await openOwnWindow();
   await again.getByRole("button", { name: "保存", exact: true }).click();
-  await again.getByRole("button", { name: "用我的内容覆盖" }).click();
   await page.getByRole("button", { name: "保存", exact: true }).waitFor({ state: "detached" });
-  await textIn(page).getByText("第一行，我补的").waitFor();
+  await textIn(page).getByText("第一行，我补的，又补的").waitFor();
+  expect(readFileSync(path.join(cwd, "notes.txt"), "utf8")).toBe("第一行，我补的，又补的\n");
 });
 
 test("the file panel that is opened in one session covers no document of another", async ({ startAgent }) => {

@@ -1,14 +1,20 @@
-import { expect, test, vi } from "vitest";
-import { draftOf, keepDraft, moveDrafts } from "./text-drafts";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { draftOf, followDrafts, keepDraft, moveDrafts, tellOfDrafts } from "./text-drafts";
 
-const stored = vi.hoisted(() => new Map<string, unknown>());
+const { stored, others } = vi.hoisted(() => ({
+  stored: new Map<string, unknown>(),
+  others: { write: (_: [string, unknown][]) => {} },
+}));
 vi.mock("../drafts/kept-drafts", () => ({
   openKeptDrafts: () => ({
     readAll: async () => new Map(stored),
     read: async (key: string) => stored.get(key),
     write: (changes: [string, unknown][]) =>
       changes.forEach(([key, value]) => (value === null ? stored.delete(key) : stored.set(key, value))),
-    follow: () => () => {},
+    follow: (take: typeof others.write) => {
+      others.write = take;
+      return () => {};
+    },
   }),
 }));
 
@@ -42,4 +48,26 @@ test("what was changed in a file goes where the file goes, and never takes the p
   await moveDrafts({ from: "/p/文档/a.md", to: "/p/b.md" }, "s");
   expect(draftOf({ filePath: "/p/文档/a.md" })).toBe(a);
   expect(draftOf({ filePath: "/p/b.md" })).toBe(b);
+});
+
+test("a file that is open in two windows has one text, which neither overwrites with an older one", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  followDrafts();
+  const file = { filePath: "/p/notes.txt" };
+  const [a, ab, abc] = ["a", "ab", "abc"].map((text) => ({ basedOn: "", text }));
+  keepDraft(file, a);
+  vi.runAllTimers();
+  others.write([[file.filePath, ab]]);
+  tellOfDrafts([file]);
+  vi.runAllTimers();
+  expect(stored.get(file.filePath)).toEqual({ ...ab, isTold: true });
+
+  keepDraft(file, abc);
+  others.write([[file.filePath, null]]);
+  expect(draftOf(file)).toBe(abc);
+  vi.runAllTimers();
+  others.write([[file.filePath, null]]);
+  vi.runAllTimers();
+  expect(draftOf(file)).toBeUndefined();
 });

@@ -45,9 +45,14 @@ window.addEventListener("riziro:closing", () => {
   for (const key of waiting.keys()) write(key);
 });
 
-/** Another window has saved or given up its text of a file that is being changed here too. Returns the end of it. */
+/**
+ * All windows have the same text of a file, and it is gone everywhere when one saves it or gives it up. What was typed here
+ * since is newer, and reaches the others next. Returns the end of it.
+ */
 export const followDrafts = (): (() => void) =>
-  kept.follow((changes) => changes.filter(([key]) => drafts.has(key)).forEach(([key]) => write(key)));
+  kept.follow((changes) => {
+    for (const [key, draft] of changes) if (!waiting.has(key)) put(key, draft ?? undefined);
+  });
 
 /** A file can be open in several sessions: all follow the one draft. Returns the end of it. */
 export function followDraftsHere(changed: () => void): () => void {
@@ -70,6 +75,9 @@ export async function findDraft(file: DraftedFile): Promise<TextDraft | undefine
   if (stored && !drafts.has(key) && !waiting.has(key)) put(key, stored);
   return drafts.get(key);
 }
+
+/** The file has this text by now. Whoever has saved it tells the host, and may have gone on writing. */
+export const dropDraftHere = (file: DraftedFile): void => put(keyOf(file), undefined);
 
 export const keepDraft = (file: DraftedFile, draft: TextDraft | undefined): void => keep(keyOf(file), draft);
 
@@ -109,7 +117,11 @@ function tellOf(keys: readonly string[]): void {
   toast.info(`“${told.map(nameOf).join("”、“")}”的修改还没保存`, {
     description: "已经留着，再打开这个文件就能接着改。",
   });
-  for (const key of told) keep(key, { ...drafts.get(key)!, isTold: true });
+  for (const key of told) {
+    put(key, { ...drafts.get(key)!, isTold: true });
+    // At once: somebody may go on in another window.
+    write(key);
+  }
 }
 
 /** Previews do not come back with a new start, so nothing else would remind of them. `owner` is who serves the window. */

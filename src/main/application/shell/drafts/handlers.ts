@@ -22,8 +22,8 @@ export function registerDraftHandlers(messages: PageMessages, store: DraftStore,
   }
 
   function tellOthers(window: DesktopWindow, kind: DraftKind, changes: readonly DraftChange[]): void {
-    // Nobody follows what another window types into a file, an earlier message, an answer or a quick task, and it may be long.
-    const isFollowed = !kind.startsWith("edited-") && kind !== "begun-answers" && kind !== "quick-task";
+    // Nobody follows what another window types into an earlier message, an answer or a quick task.
+    const isFollowed = !["edited-messages", "begun-answers", "quick-task"].includes(kind);
     const told = isFollowed ? changes : changes.filter(([, value]) => value === null);
     if (told.length > 0) messages.sendToOthers(window, "drafts:changed", kind, told);
   }

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useSyncExternalStore } from "react";
 import {
   draftOf,
+  dropDraftHere,
   findDraft,
   followDraftsHere,
   keepDraft,
@@ -19,6 +20,7 @@ export function useDraft({ filePath, sessionId }: DraftedFile) {
     draft,
     /** Also what was written since this was drawn. */
     newest: () => draftOf(file),
+    dropHere: () => dropDraftHere(file),
     keep: (next: TextDraft | undefined): void => keepDraft(file, next),
   };
 }

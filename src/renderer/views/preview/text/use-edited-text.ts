@@ -23,16 +23,15 @@ export function useEditedText(
   saved: (text: string) => void,
   isWritable = true,
 ) {
-  const { draft: kept, newest, keep } = useDraft({ filePath, sessionId: access.sessionId });
+  const { draft: kept, newest, keep, dropHere } = useDraft({ filePath, sessionId: access.sessionId });
   // Where nothing can be saved, the file is shown as it is.
   const draft = isWritable ? kept : undefined;
   const [isInConflict, setIsInConflict] = useState(false);
 
-  // Another window has saved the same text.
   const dropIfSaved = useEffectEvent(() => {
-    if (newest()?.text === content) keep(undefined);
+    if (newest()?.text === content) dropHere();
   });
-  useEffect(() => dropIfSaved(), [content]);
+  useEffect(() => dropIfSaved(), [content, kept]);
 
   const readAnew = async () => (await desktopAPI.resolveAndReadFile(filePath, access))?.content ?? "";
   /** `text` is made of the draft `mine`. */
