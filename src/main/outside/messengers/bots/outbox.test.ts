@@ -33,6 +33,34 @@ test("a long message that a quit has cut off goes on where it was, and what is d
   expect(heard).toEqual(["一二三四", "五六七八", "九十", expect.stringContaining("当时没能发出")]);
 });
 
+test("what a chat does not take is kept for its next word, and told there when only the words are refused again", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "riziro-letters-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const heard: string[] = [];
+  let takes = /^$/;
+  const outbox = openOutbox({
+    folder,
+    name: "wechat.wechat",
+    mostCharacters: 1000,
+    async deliver(_, said) {
+      if (!takes.test(said as string)) throw new PlatformRefusal("bad context (-2)");
+      heard.push(said as string);
+    },
+    mayRead: () => true,
+    isPutOff: () => true,
+    tellPerson() {},
+    log() {},
+  });
+  await outbox.write("chat", ["周报"]).post().isOver;
+  await outbox.resume();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect([heard, readdirSync(folder)]).toEqual([[], [expect.any(String)]]);
+  takes = /没能发到这里/;
+  await outbox.resume();
+  await vi.waitUntil(() => readdirSync(folder).length === 0);
+  expect(heard).toEqual([expect.stringContaining("没能发到这里")]);
+});
+
 test("what a platform refuses is told in its chat, and to the person where the chat takes nothing", async () => {
   const folder = mkdtempSync(join(tmpdir(), "riziro-letters-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));

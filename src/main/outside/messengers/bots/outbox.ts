@@ -87,15 +87,18 @@ export function openOutbox({ folder, name, mostCharacters, deliver, mayRead, isP
     /** Without it the message is there all the same, and is not sent again. */
     const tellTime = async () =>
       deliver(chatId, `🕘 上面的消息写于 ${writeTime(at - (at % MINUTE_MS))}，当时没能发出。`, `${id}-at`);
-    async function tellOfRefusal({ message }: PlatformRefusal): Promise<void> {
+    /** False when the chat takes nothing for now. */
+    async function tellOfRefusal(refusal: PlatformRefusal): Promise<boolean> {
       try {
         await deliver(chatId, REFUSED, `${id}-refused`);
         unreached.delete(chatId);
       } catch (error) {
         log(`发送消息失败: ${String(error)}`);
-        if (!unreached.has(chatId)) tellPerson(chatId, message);
+        if (isPutOff(refusal)) return false;
+        if (!unreached.has(chatId)) tellPerson(chatId, refusal.message);
         unreached.add(chatId);
       }
+      return true;
     }
     async function send(): Promise<boolean> {
       if (!inHand.has(id)) return false;
@@ -114,11 +117,10 @@ export function openOutbox({ folder, name, mostCharacters, deliver, mayRead, isP
         return true;
       } catch (error) {
         log(`发送消息失败: ${String(error)}`);
-        if (error instanceof PlatformRefusal && !isPutOff(error)) await tellOfRefusal(error);
-        else {
-          inHand.delete(id);
-          if (!(await stored)) throw error;
-        }
+        const isRefused = error instanceof PlatformRefusal && (isLeft || !isPutOff(error));
+        if (isRefused && (await tellOfRefusal(error))) return false;
+        inHand.delete(id);
+        if (!(await stored)) throw error;
         return false;
       } finally {
         if (inHand.has(id)) await forget();
