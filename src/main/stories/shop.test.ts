@@ -199,4 +199,17 @@ test("an automation that was ordered in WeChat reports there after a restart, an
   expect(said().join()).not.toContain("41 件");
   wechat.write({ text: "/help" });
   await until(() => said().some((text) => text.includes("41 件")));
+
+  // What it asks waits there for a word too.
+  wechat.forgetContexts();
+  leaveDesk();
+  const questions = [{ question: "算退货吗？", header: "退货", options: [{ label: "算" }, { label: "不算" }] }];
+  play([{ call: "AskUserQuestion", with: { questions } }], [{ say: "40 件" }]);
+  await host.page.call("automation:run-now", id);
+  await until(async () => (await host.page.call("agent:get-pending-requests")).askUsers.length);
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  wechat.write({ text: "/help" });
+  await until(() => said().some((text) => text.includes("算退货吗？")));
+  wechat.write({ text: "不算" });
+  await until(() => said().some((text) => text.includes("40 件")));
 });

@@ -275,6 +275,7 @@ export function createChats(parts: ChatsParts) {
         return carefully(message, [message.id], () => Promise.reject(error as Error));
       }
       inbox.add(message);
+      turns.reopen(message.chatId);
       if (isOpen) answer(message);
     },
     close(): void {

@@ -63,6 +63,8 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
   const open = new Map<string, PersonRequest>();
   const told = new Map<string, Told>();
   const missed = new Map<string, { request: PersonRequest; at: number }>();
+  /** Chats that have not taken a word, until somebody writes there. */
+  const closed = new Set<string>();
   let nextLook: NodeJS.Timeout | undefined;
 
   const speak = (chatId: string, text: string) =>
@@ -83,18 +85,26 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
         // Nobody has seen it, and nobody will unless it is said again.
         told.delete(chatId);
         if (!(error instanceof PlatformRefusal)) return;
-        open.delete(request.requestId);
-        speak(chatId, NOT_SHOWN);
-        look();
+        closed.add(chatId);
+        say(chatId, NOT_SHOWN).then(
+          () => {
+            open.delete(request.requestId);
+            reopen(chatId);
+          },
+          (refusal: unknown) => log(`发送消息失败: ${messageOf(refusal)}`),
+        );
       },
     );
+  }
+  function reopen(chatId: string): void {
+    if (closed.delete(chatId)) look();
   }
 
   function look(): void {
     clearTimeout(nextLook);
     for (const request of open.values()) {
       const seen = seenIn(request.sessionId);
-      if (!seen || told.has(seen.chatId) || (seen.isAtDesk && isLookedAt())) continue;
+      if (!seen || told.has(seen.chatId) || closed.has(seen.chatId) || (seen.isAtDesk && isLookedAt())) continue;
       if (runs.ownerOf(request.sessionId)?.isStopping) continue;
       const { chatId, title, isInGroup } = seen;
       missed.delete(chatId);
@@ -224,6 +234,8 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
     },
     /** Somebody follows a session from now on. */
     look,
+    /** Somebody has written there: the platform may take what it has refused. */
+    reopen,
     close(): void {
       release();
       clearTimeout(nextLook);
