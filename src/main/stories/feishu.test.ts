@@ -551,7 +551,18 @@ test("an automation reports to a group, whose agent can look back", async () => 
   expect(host.asked().at(-1)).toMatch(/发给谁[^]*李二/);
   host.provider.play({ steps: [{ call: "AskUserQuestion", with: { questions } }] });
   await host.page.call("automation:run-now", created.id);
-  await until(() => answersIn(chatId).filter((text) => text.includes("发给谁？")).length === 2);
+  const asked = (count: number) =>
+    until(() => answersIn(chatId).filter((text) => text.includes("发给谁？")).length === count);
+  await asked(2);
+
+  // After a command that leads to another session, what is written is for that one.
+  const [question] = (await host.page.call("agent:get-pending-requests")).askUsers;
+  await feishu.write({ chatId, text: "/new", mentions: [BOT_OPEN_ID] });
+  host.provider.play({ steps: [{ say: "明天晴" }] });
+  await feishu.write({ chatId, text: "查一下明天的天气", mentions: [BOT_OPEN_ID] });
+  await answered("明天晴", chatId);
+  await feishu.write({ chatId, text: `/switch ${question!.sessionId}`, mentions: [BOT_OPEN_ID] });
+  await asked(3);
   await feishu.write({ chatId, text: "/stop", mentions: [BOT_OPEN_ID] });
   await until(async () => (await host.page.call("agent:get-pending-requests")).askUsers.length === 0);
 

@@ -341,6 +341,7 @@ export function createChatTurns({
     /** Whether the message has answered what an agent asks. */
     answerRequest: requests.answer,
     reopen: requests.reopen,
+    goOn: requests.goOn,
     /** The run that it has begun, in this life of the host or an earlier one. */
     runOf: (message: Pick<HeardMessage, "id">) => triggersFor(message).map(runs.findRunByTrigger).find(Boolean),
     /** `then` is how the chat was bound when the message came. */

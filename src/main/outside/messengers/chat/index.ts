@@ -107,7 +107,11 @@ export function createChats(parts: ChatsParts) {
     if (received.length > 0) waitingFiles.add(chatId, received);
     const before = sessionOf(chatId);
     const answer = await runCommand(commandParts, message, text);
-    if (sessionOf(chatId) !== before) goOn.get(chatId)?.();
+    const now = sessionOf(chatId);
+    if (now !== before) {
+      goOn.get(chatId)?.();
+      turns.goOn(chatId, before, now);
+    }
     const card = place.draw?.(answer);
     const { isSafe, isOver } = outbox.write(chatId, [card ? { card } : textOfAnswer(answer)]).post();
     // The command has been done, and must not be again after a quit.

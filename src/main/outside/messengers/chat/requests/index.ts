@@ -21,6 +21,8 @@ const MOST_CHARACTERS = 20_000;
 const IS_OVER = "这个请求已经在别处处理过，或者已经停止。这句话没有转告 Agent。";
 const TOO_EARLY = "⚠️ 你的回复比上面的请求先到，没有算作回答。请看过请求后再回复一次。";
 const IN_WORDS = "⏸️ 上面的请求还在等你，请用文字回答。";
+const PUT_ASIDE =
+  "⏸️ 上面的请求先放着，接下来的话不算回答。要回答，请用 /switch 回到那个会话，或到电脑或手机上的 Riziro 里处理。";
 const NOT_SHOWN =
   "⏸️ Agent 有一个请求在等你，但它的内容发不到这里。请到电脑或手机上的 Riziro 里处理，或发送 /stop 停止。";
 
@@ -63,6 +65,8 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
   const open = new Map<string, PersonRequest>();
   const told = new Map<string, Told>();
   const missed = new Map<string, { request: PersonRequest; at: number }>();
+  /** By request, the chat that has gone on without an answer, and the sessions in which it is asked again. */
+  const aside = new Map<string, { chatId: string; sessionIds: readonly (string | undefined)[] }>();
   /** Chats that have not taken a word, until somebody writes there. */
   const closed = new Set<string>();
   let nextLook: NodeJS.Timeout | undefined;
@@ -103,7 +107,7 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
   function look(): void {
     clearTimeout(nextLook);
     for (const request of open.values()) {
-      const seen = seenIn(request.sessionId);
+      const seen = aside.has(request.requestId) ? undefined : seenIn(request.sessionId);
       if (!seen || told.has(seen.chatId) || closed.has(seen.chatId) || (seen.isAtDesk && isLookedAt())) continue;
       if (runs.ownerOf(request.sessionId)?.isStopping) continue;
       const { chatId, title, isInGroup } = seen;
@@ -121,6 +125,7 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
 
   function ended(requestId: string): void {
     open.delete(requestId);
+    aside.delete(requestId);
     for (const [chatId, { request, isInHand }] of told) {
       // A chat in which the request is just being answered has missed nothing.
       if (request.requestId !== requestId || isInHand) continue;
@@ -231,6 +236,20 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
       told.delete(chatId);
       missed.delete(chatId);
       return sessionId;
+    },
+    /** A command has led the chat to another session: what it says next is for that one. */
+    goOn(chatId: string, before: string | undefined, now: string | undefined): void {
+      for (const [requestId, one] of aside) {
+        if (now && one.chatId === chatId && one.sessionIds.includes(now)) aside.delete(requestId);
+      }
+      missed.delete(chatId);
+      const request = told.get(chatId)?.request;
+      if (request && request.sessionId !== now) {
+        told.delete(chatId);
+        aside.set(request.requestId, { chatId, sessionIds: [before, request.sessionId] });
+        speak(chatId, PUT_ASIDE);
+      }
+      look();
     },
     /** Somebody follows a session from now on. */
     look,
