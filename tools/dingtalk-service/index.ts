@@ -13,6 +13,8 @@ const ROBOT_MESSAGES = "/v1.0/im/bot/messages/get";
 export interface WrittenMessage {
   text?: string;
   pictures?: readonly Uint8Array[];
+  /** The name of one that is sent by itself. */
+  file?: string;
   chatId?: string;
   /** As their company knows them. */
   from?: string;
@@ -151,6 +153,7 @@ export async function startDingTalkService({ clientId, clientSecret }: { clientI
     async write({
       text: content,
       pictures = [],
+      file,
       chatId = "cid-1",
       from = "staff-1",
       id = `msg${randomUUID()}`,
@@ -160,8 +163,9 @@ export async function startDingTalkService({ clientId, clientSecret }: { clientI
         files.set(code, picture);
         return code;
       });
-      const kind =
-        codes.length === 0
+      const kind = file
+        ? { msgtype: "file", content: { fileName: file, fileId: randomUUID(), downloadCode: randomUUID() } }
+        : codes.length === 0
           ? { msgtype: "text", text: { content: ` ${content}` } }
           : content === undefined && codes.length === 1
             ? { msgtype: "picture", content: { downloadCode: codes[0] } }

@@ -103,6 +103,8 @@ test("questions come as text, pictures wait for their words, and commands find t
     onDeskOrCore(/^📊 当前状态:\n.*\n.*\n内核: Pi\n/, /^会话：.+\n状态：(空闲|运行中)\n内核：Pi\n/),
   );
   expect(host.asked().at(-1)).toMatch(/attached_files.*dingtalk-msg[\w-]+-0\.png/);
+  for (const file of ["合同.docx", "附件.pdf"]) await dingtalk.write({ file });
+  await answered("读不了文件");
 
   for (const text of ["/new 第二个", "/list", "/switch 2", "/model 1", "/model 1 1", "/ws", "/ws 没有", "/x"]) {
     await dingtalk.write({ text });

@@ -145,6 +145,8 @@ export interface HeardMessage {
   /** The message may come hours later. Absent when the platform does not say. */
   sentAt?: number | undefined;
   files: readonly HeardFile[];
+  /** Of a kind that the bot cannot read: what its sender hears. Then it has neither text nor files. */
+  unreadable?: string | undefined;
   /** The message that it answers, when the person has pointed at one. */
   repliesTo?: string | undefined;
   /** From this the platform can read it again after a restart. */

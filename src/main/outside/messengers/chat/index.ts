@@ -121,10 +121,10 @@ export function createChats(parts: ChatsParts) {
   }
 
   async function takeTogether(written: Written[]): Promise<void> {
-    const messages = written
-      .map(({ message }) => message)
-      .filter(isAllowed)
-      .sort(bySending);
+    const allowed = written.map(({ message }) => message).filter(isAllowed);
+    const messages = allowed.filter(({ unreadable }) => !unreadable).sort(bySending);
+    const unread = allowed.find(({ unreadable }) => unreadable);
+    if (unread) outbox.write(unread.chatId, [unread.unreadable!]).post();
     done(written.flatMap(({ message }) => (messages.includes(message) ? [] : message.id)));
     if (messages.length === 0) return;
     const then = written.findLast((one) => one.then)?.then;
@@ -210,7 +210,7 @@ export function createChats(parts: ChatsParts) {
         return carefully(message, [id], () => command(message));
       }
       return carefully(message, [id], async () => {
-        if (await turns.answerRequest(message)) return done([id]);
+        if (!message.unreadable && (await turns.answerRequest(message))) return done([id]);
         // What follows a command is for the session to which that leads.
         const then = turn?.binding ?? chatSessions.bindingOf(chatId);
         gathering.add(chatId, { message, then, turnId: turn?.id });

@@ -1,9 +1,12 @@
 import { asText, isRecord } from "@riziro/shared";
 import { readRecord, textIn, timeIn } from "../read-record";
 import type { HeardFile, HeardMessage } from "../platform";
+import { tellUnreadable } from "../unreadable";
 import type { Download } from "./robot";
 
-/** Undefined for what is no message to the bot, and for kinds of which an agent could make nothing. */
+const UNREADABLE = { file: "文件", audio: "语音", video: "视频" };
+
+/** Undefined for what is no message to the bot. */
 export function readRobotMessage(
   data: unknown,
   download: Download,
@@ -16,7 +19,8 @@ export function readRobotMessage(
     console.warn("[钉钉 Bridge] 解析消息失败: 缺少必要的字段");
     return undefined;
   }
-  const content = contentOf(kind, sent);
+  const unreadable = tellUnreadable(UNREADABLE, kind, "文字和图片");
+  const content = unreadable ? { text: "", codes: [] } : contentOf(kind, sent);
   if (!content) {
     console.info(`[钉钉 Bridge] 跳过不支持的消息类型: ${kind}`);
     return undefined;
@@ -37,6 +41,7 @@ export function readRobotMessage(
       senderName: text("senderNick") || undefined,
       text: content.text.trim(),
       files,
+      unreadable,
       ...(text("conversationType") === "2" && { chatType: "group", groupName: text("conversationTitle") || undefined }),
       record: sent,
       sentAt: timeIn(sent, "createAt"),

@@ -2,16 +2,17 @@
 import { isRecord } from "@riziro/shared";
 import { readRecord, textIn } from "../read-record";
 
-const NAMES: Record<string, string> = {
+/** What people send, and an agent could make nothing of. */
+export const UNREADABLE = {
   interactive: "交互卡片",
-  image: "图片",
-  file: "文件",
-  audio: "语音",
-  media: "视频",
   sticker: "表情",
   share_chat: "群名片",
   share_user: "个人名片",
+  merge_forward: "合并转发的消息",
+  folder: "文件夹",
+  location: "位置",
 };
+const NAMES: Record<string, string> = { ...UNREADABLE, image: "图片", file: "文件", audio: "语音", media: "视频" };
 
 /** One line for people who only look back. */
 export function summaryOf(type: string, content: string | undefined): string {

@@ -1,7 +1,8 @@
 import { isRecord } from "@riziro/shared";
 import type { HeardFile, HeardMessage } from "../platform";
 import { readRecord, textIn, timeIn } from "../read-record";
-import { picturesInPost, textOfPost } from "./content";
+import { tellUnreadable } from "../unreadable";
+import { picturesInPost, textOfPost, UNREADABLE } from "./content";
 
 export interface Mention {
   /** What stands for it in the text. */
@@ -17,7 +18,7 @@ interface MessageEvent {
 
 export type LoadResource = (messageId: string, key: string, type: HeardFile["kind"]) => Promise<Uint8Array>;
 
-/** Undefined for what no person has said, and for kinds of which an agent could make nothing. */
+/** Undefined for what no person has said. */
 export function readMessageEvent(
   event: unknown,
   { botOpenId, load }: { botOpenId: string | undefined; load: LoadResource },
@@ -30,7 +31,8 @@ export function readMessageEvent(
   }
   // Two bots that answer each other would never end.
   if (textIn(sender, "sender_type") !== "user") return undefined;
-  const content = contentOf(kind!, readRecord(textIn(message, "content")) ?? {});
+  const unreadable = tellUnreadable(UNREADABLE, kind!, "文字、图片、文件、语音和视频");
+  const content = unreadable ? { text: "", files: [] } : contentOf(kind!, readRecord(textIn(message, "content")) ?? {});
   if (!content) {
     console.info(`[飞书 Bridge] 跳过不支持的消息类型: ${kind}`);
     return undefined;
@@ -46,6 +48,7 @@ export function readMessageEvent(
       sentAt: timeIn(message, "create_time"),
       text: withNames(content.text, mentions, botOpenId).trim(),
       files: content.files.map(({ key, ...file }) => ({ ...file, load: () => load(id, key, file.kind) })),
+      unreadable,
       repliesTo: textIn(message, "parent_id") || undefined,
       chatType: textIn(message, "chat_type") || undefined,
     },

@@ -1,10 +1,13 @@
 import { asText, isRecord } from "@riziro/shared";
 import type { HeardFile, HeardMessage } from "../platform";
 import { readRecord, timeIn } from "../read-record";
+import { tellUnreadable } from "../unreadable";
 import { FROM_BOT } from "./client";
 import type { DownloadMedia } from "./media";
 
-/** Undefined for what is no message to the bot, and for kinds of which an agent could make nothing. */
+const UNREADABLE = { video_item: "视频", voice_item: "没有转成文字的语音" };
+
+/** Undefined for what is no message to the bot. */
 export function readMessage(record: unknown, download: DownloadMedia): HeardMessage | undefined {
   const sent = readRecord(record);
   const chatId = asText(sent?.from_user_id);
@@ -23,11 +26,25 @@ export function readMessage(record: unknown, download: DownloadMedia): HeardMess
     if (!isRecord(item.file_item)) return [];
     return [{ kind: "file", name: asText(item.file_item.file_name) || `微信文件-${place}`, load }];
   });
-  if (!text && files.length === 0) {
+  const isRead = text !== "" || files.length > 0;
+  const kinds = isRead ? [] : items.flatMap((item) => Object.keys(item).filter((name) => isRecord(item[name])));
+  const unreadable = kinds
+    .map((kind) => tellUnreadable(UNREADABLE, kind, "文字、图片、文件和转成文字的语音"))
+    .find(Boolean);
+  if (!isRead && !unreadable) {
     console.info("[微信 Bridge] 跳过不支持的消息类型:", items.map(({ type }) => String(type)).join(", "));
     return undefined;
   }
-  return { id, chatId, senderId: chatId, text, sentAt: timeIn(sent, "create_time_ms"), files, record: sent };
+  return {
+    id,
+    chatId,
+    senderId: chatId,
+    text,
+    sentAt: timeIn(sent, "create_time_ms"),
+    files,
+    unreadable,
+    record: sent,
+  };
 }
 
 /** The message's context has to come along with every answer. */
