@@ -13,6 +13,7 @@ const host = vi.hoisted(() => ({
     if (!host.isFull) for (const [key, value] of changes) host.disk.set(key, value);
     return !host.isFull;
   },
+  readDraft: async (_: string, key: string) => host.disk.get(key) ?? null,
   async writeDrafts(kind: string, changes: [string, unknown][]): Promise<void> {
     if (!host.writeDraftsSync(kind, changes)) throw new Error("磁盘已满");
   },
@@ -36,13 +37,15 @@ afterEach(() => {
 /** True when the window may close. */
 const close = () => window.dispatchEvent(new Event("riziro:closing", { cancelable: true }));
 
-test("what the disk refuses is tried again, and the newest text wins", async () => {
+test("what the disk refuses is tried again, and the newest text wins, also for who reads it meanwhile", async () => {
   const drafts = openKeptDrafts<string>("chat", "草稿");
+  host.disk.set("a", "零");
   host.isFull = true;
   drafts.write([["a", "一"]]);
   await vi.advanceTimersByTimeAsync(100);
   drafts.write([["a", "一二"]]);
   await vi.advanceTimersByTimeAsync(3_000);
+  expect(await drafts.read("a")).toBe("一二");
   host.isFull = false;
   await vi.advanceTimersByTimeAsync(3_000);
   expect(host.disk.get("a")).toBe("一二");

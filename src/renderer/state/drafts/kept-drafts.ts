@@ -106,6 +106,9 @@ export function openKeptDrafts<Value>(kind: DraftKind, what: string): KeptDrafts
       return new Map([...(await earlierDrafts()), ...(await kept)] as [string, Value][]);
     },
     async read(key) {
+      // The disk may have refused it, and has an older one.
+      const newest = unconfirmed.get(key);
+      if (newest !== undefined) return newest ?? undefined;
       const kept = desktopAPI.readDraft(kind, key);
       const earlier = new Map(await earlierDrafts()).get(key);
       return ((await kept) ?? earlier ?? undefined) as Value | undefined;
