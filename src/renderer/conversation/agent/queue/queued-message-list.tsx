@@ -53,7 +53,7 @@ export function QueuedMessageList({ items, canSendNow, paused, isAsking, ...on }
       <header className="flex h-7 items-center gap-1.5 px-2 text-caption text-muted-foreground">
         <ListEnd aria-hidden className="size-3.5" />
         {paused ? (
-          <Tooltip text="已按停止暂停自动发送；点此或直接发送消息即恢复">
+          <Tooltip text="自动发送已暂停；点此或直接发送消息即恢复">
             <button
               type="button"
               onClick={on.onResume}
