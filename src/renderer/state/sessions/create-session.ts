@@ -4,6 +4,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { toast } from "../../lib/toast";
 import { agentDefaultsAtom } from "../agents/agent-defaults";
+import { agentStateOf } from "../agents/session-state";
 import { agentDraftsAtom, agentSessionsAtom, showAgentSession } from "../agents/session-list";
 import { agentWorkspacesAtom, currentWorkspaceIdAtom } from "../agents/workspaces";
 import { isOnRemoteCoreAtom } from "../core-target/choose-folder";
@@ -70,8 +71,17 @@ export async function askForAgentSession(
   const modelId = options.modelId ?? usual?.modelId;
   const create = () => desktopAPI.createAgentSession(undefined, channelId, workspaceId, modelId);
   if (!isDraft || !workspaceId) return create();
+  const waiting = await desktopAPI.readDrafts("waiting-messages").catch((error: unknown) => {
+    console.error("[创建会话] 读取排队的消息失败:", error);
+    return [];
+  });
   const drafts = store.get(agentDraftsAtom);
-  const isWritten = (id: string) => drafts.has(id) || options.isTaken?.(id) === true;
+  // What was sent has left the draft, and may still be on its way.
+  const isWritten = (id: string) =>
+    drafts.has(id) ||
+    store.get(agentStateOf(id).isBusy) ||
+    waiting.some(([key]) => key === id) ||
+    options.isTaken?.(id) === true;
   const written = store
     .get(agentSessionsAtom)
     .find(({ id, draft, workspaceId: place }) => draft && place === workspaceId && isWritten(id));
