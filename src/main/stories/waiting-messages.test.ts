@@ -68,33 +68,6 @@ test("what waits is sent with its files though no page is there, one with each e
   expect(host.asked()[2]).toContain(`- 片.mp4: ${inJson(film.localPath)}`);
 });
 
-test("a message whose files an idle agent is being given keeps its place, and its writer hears of a refusal", async (context) => {
-  const { host, play, write, waiting, prompts } = await begin(context);
-  const { page, sessionId, channelId } = host;
-  const file = { sessionId, id: randomUUID() };
-  await page.call("drafts:hold-file", file, Buffer.alloc(20_000_000, "a"));
-  const table = { id: "1", filename: "报价.csv", mediaType: "text/csv", size: 2e7, localPath: heldPathOf(file) };
-  const message = { id: randomUUID(), text: "把报价整理成表", attachments: [table] };
-  const send = () => page.call("waiting-messages:add", sessionId, message, true);
-  await page.call("channel:update", channelId, { enabled: false });
-  await expect(send()).rejects.toThrow("渠道已停用");
-  expect(await waiting()).toEqual({ texts: [message.text], isResting: true });
-  expect(await page.call("waiting-messages:take", sessionId, message.id)).toEqual(message);
-
-  await page.call("channel:update", channelId, { enabled: true });
-  play({ steps: [{ say: "整理好了" }] }, { steps: [{ say: "发了" }] });
-  const before = page.received("waiting-messages:changed").length;
-  const sending = send();
-  await until(async () => (await waiting()).texts.length > 0);
-  await write("整理完发给客户");
-  await sending;
-  await until(() => host.asked().length === 2);
-  expect(await prompts()).toEqual([expect.stringContaining("整理成表"), "整理完发给客户"]);
-  // It never shows as waiting.
-  const [, told] = page.received("waiting-messages:changed")[before]!;
-  expect(told).toMatchObject({ messages: [{ id: message.id }], leaving: [{ id: message.id }] });
-});
-
 test("a stop lets what waits rest, but not what is written after it; and so does one that comes a moment late", async (context) => {
   const { host, play, write, waiting, prompts, stop } = await begin(context);
   play(

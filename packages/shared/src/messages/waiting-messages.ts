@@ -5,13 +5,8 @@ import type { PlacedFile } from "./types/draft";
 /** What waits for the end of a session's turn lies with this host, whoever serves the window. */
 export const waitingMessageMessages = {
   "waiting-messages:read": request<[sessionId: string], WaitingMessages>().as("readWaitingMessages"),
-  /**
-   * Behind the others, but before those that a stop has brought to rest. It is sent at once where no turn runs. For one that
-   * shows as sent the answer comes when the agent has it; when that is refused, the message stays in the list.
-   */
-  "waiting-messages:add": request<[sessionId: string, message: AgentMessage, showsAsSent?: boolean], void>().as(
-    "addWaitingMessage",
-  ),
+  /** Behind the others, but before those that a stop has brought to rest. It is sent at once where no turn runs. */
+  "waiting-messages:add": request<[sessionId: string, message: AgentMessage], void>().as("addWaitingMessage"),
   /** Null when it is on its way, or somebody else has taken it. */
   "waiting-messages:take": request<[sessionId: string, id: string], AgentMessage | null>().as("takeWaitingMessage"),
   "waiting-messages:move": request<

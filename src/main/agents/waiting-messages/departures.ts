@@ -33,7 +33,6 @@ export interface DeparturePorts {
 }
 
 const STOPPED = new Error("已停止");
-const TAKEN = new Error("AGENT_SESSION_BUSY: 上一条消息仍在处理中");
 
 /** A session can be refused for a moment without a turn that runs there, such as during a rewind. */
 const [BUSY_WAIT_MS, MOST_TRIES] = [250, 40];
@@ -45,14 +44,6 @@ export function createDepartures(
 ) {
   /** By id, since when it is on its way. */
   const leaving = new Map<string, number>();
-  /** By id, messages that show as sent where they were written. Whoever waits there hears what comes of them. */
-  const awaited = new Map<string, { startedAt: number } & PromiseWithResolvers<void>>();
-  /** Answers whether anybody has waited. */
-  function giveBack(messages: readonly AgentMessage[], reason: unknown): boolean {
-    const given = messages.flatMap(({ id }) => (leaving.has(id) ? [] : (awaited.get(id) ?? [])));
-    for (const one of given) one.reject(reason);
-    return given.length > 0;
-  }
   /** Sessions that could have taken another message while one was on its way. */
   const missed = new Set<string>();
   /** By session, the run whose end its last message has waited for. */
@@ -111,8 +102,7 @@ export function createDepartures(
           // The disk refuses it, and it would come again and again.
           progress.rest(sessionId);
           throw error;
-        })
-        .finally(() => awaited.get(message.id)?.resolve());
+        });
     } finally {
       leaving.delete(message.id);
       lists.showAnew(sessionId);
@@ -127,12 +117,9 @@ export function createDepartures(
 
   /** Sends the next message where the session is free for it. */
   async function advance(sessionId: string, tries = 0): Promise<void> {
-    const messages = await lists.read(sessionId);
-    const [next] = messages;
-    if (!next) return;
+    const [next] = await lists.read(sessionId);
+    if (!next || !progress.goesOn(sessionId) || isBusy(sessionId)) return;
     if (leaving.has(next.id)) return void missed.add(sessionId);
-    if (!progress.goesOn(sessionId)) return void giveBack(messages, STOPPED);
-    if (isBusy(sessionId)) return void giveBack(messages, TAKEN);
     const predecessor = progress.lastRunOf(sessionId);
     try {
       await leave(sessionId, next, async (startedAt) => {
@@ -141,17 +128,14 @@ export function createDepartures(
       });
     } catch (error) {
       // What has been written since the stop goes all the same.
-      if (error === STOPPED) {
-        giveBack([next], STOPPED);
-        return goOn(sessionId);
-      }
+      if (error === STOPPED) return goOn(sessionId);
       if (isBusyRefusal(error) && tries < MOST_TRIES) {
         // Somebody was quicker, such as a phone. The end of their turn lets it go.
         await wait(BUSY_WAIT_MS, undefined, { ref: false });
         return advance(sessionId, tries + 1);
       }
       progress.rest(sessionId);
-      if (!giveBack(await lists.read(sessionId), error)) tellPerson(sessionId, reasonOf(messageOf(error)));
+      return tellPerson(sessionId, reasonOf(messageOf(error)));
     }
   }
   const goOn = (sessionId: string) => void advance(sessionId).catch(logFailure(sessionId));
@@ -175,18 +159,8 @@ export function createDepartures(
 
   return {
     /** Since when it is on its way. */
-    leavingSince: (id: string) => leaving.get(id) ?? awaited.get(id)?.startedAt,
+    leavingSince: (id: string) => leaving.get(id),
     goOn,
-    /** Resolves when the agent has the message. When it rejects, the message stays in the list. */
-    async untilTaken(id: string, add: () => Promise<void>): Promise<void> {
-      const one = { startedAt: Date.now(), ...Promise.withResolvers<void>() };
-      awaited.set(id, one);
-      try {
-        await Promise.all([add(), one.promise]);
-      } finally {
-        awaited.delete(id);
-      }
-    },
     async sendNow(sessionId: string, id: string): Promise<void> {
       try {
         await sendNow(sessionId, id);

@@ -56,15 +56,12 @@ export function createWaitingMessages(ports: WaitingMessagesPorts) {
     departures.goOn(sessionId);
   }
 
-  async function add(sessionId: string, message: AgentMessage, showsAsSent?: boolean): Promise<void> {
+  async function add(sessionId: string, message: AgentMessage): Promise<void> {
     if (!isMessage(message)) throw new Error("要发送的消息不完整，请重试");
-    async function join(): Promise<void> {
-      // What follows a stop was not meant by it.
-      const isFirst = !progress.goesOn(sessionId);
-      await lists.change(sessionId, (others) => (isFirst ? [message, ...others] : [...others, message]));
-      goOn(sessionId);
-    }
-    await (showsAsSent ? departures.untilTaken(message.id, join) : join());
+    // What follows a stop was not meant by it.
+    const isFirst = !progress.goesOn(sessionId);
+    await lists.change(sessionId, (others) => (isFirst ? [message, ...others] : [...others, message]));
+    goOn(sessionId);
   }
 
   async function take(sessionId: string, id: string): Promise<AgentMessage | null> {
@@ -93,7 +90,7 @@ export function createWaitingMessages(ports: WaitingMessagesPorts) {
     },
     registerHandlers(messages: PageMessages): void {
       messages.handle("waiting-messages:read", async (_, id) => shown(id, await lists.read(named(id))));
-      messages.handle("waiting-messages:add", (_, id, ...message) => add(named(id), ...message));
+      messages.handle("waiting-messages:add", (_, id, message) => add(named(id), message));
       messages.handle("waiting-messages:take", (_, id, messageId) => take(named(id), messageId));
       messages.handle("waiting-messages:move", (_, id, ...move) =>
         lists.change(named(id), (all) => moved(all, ...move)),

@@ -9,6 +9,11 @@ export function returnOnce(message: object, putBack: () => void): void {
   putBack();
 }
 
+/** How the messages return for which somebody waits here. The oldest first. */
+const held = new Set<() => void>();
+/** Each returns in front of those that are there already. */
+const giveAllBack = () => [...held].reverse().forEach((giveBack) => giveBack());
+
 /**
  * Waits for a message's files, or for the person. Until then only this page has the message: a window that closes puts it
  * back into the draft, which outlasts it, and the answer is undefined. `giveBack` does so with `returnOnce`.
@@ -18,11 +23,13 @@ export async function whileHeldHere<Answer>(
   giveBack: () => void,
   wait: Promise<Answer>,
 ): Promise<Answer | undefined> {
-  window.addEventListener("riziro:closing", giveBack);
+  held.add(giveBack);
+  window.addEventListener("riziro:closing", giveAllBack);
   try {
     const answer = await wait;
     return returned.has(message) ? undefined : answer;
   } finally {
-    window.removeEventListener("riziro:closing", giveBack);
+    held.delete(giveBack);
+    if (held.size === 0) window.removeEventListener("riziro:closing", giveAllBack);
   }
 }

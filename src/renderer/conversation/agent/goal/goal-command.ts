@@ -20,6 +20,10 @@ import { goalDialogsOf } from "./goal-dialogs";
 
 export const isGoalCommand = ({ text }: AgentMessage): boolean => parseGoalCommand(text).type !== "not_goal";
 
+/** It concerns a goal that is there already. */
+export const isGoalSubcommand = (message: AgentMessage): boolean =>
+  isGoalCommand(message) && parseGoalCommand(message.text).type !== "start";
+
 /** Answers whether it was done. Otherwise the words go back to the composer, and a notice says why. */
 export async function runGoalCommand(store: Store, sessionId: string, message: AgentMessage): Promise<boolean> {
   const { passages, words } = partsOfDraft(message.text);
@@ -68,8 +72,7 @@ async function startGoal(
   message: AgentMessage,
   command: StartCommand,
 ): Promise<boolean> {
-  await bindModel(store, sessionId);
-  const files = await buildMessageText(store, sessionId, message, "");
+  const [files] = await Promise.all([buildMessageText(store, sessionId, message, ""), bindModel(store, sessionId)]);
   const list = files.replace(/<\/?attached_files>/g, "").trim();
   const wanted = { ...command, goal: list ? `${command.goal}\n\n附件：\n${list}` : command.goal };
   const before = unfinished(await desktopAPI.getGoal(sessionId));

@@ -1,7 +1,7 @@
 import type { WaitingMessages } from "@riziro/shared/waiting-messages";
 import { useStore } from "jotai";
 import { useEffect, useRef } from "react";
-import { sentHere, showSent } from "../sending/send-turn";
+import { showSent } from "../sending/send-turn";
 
 /** What the host is sending shows in the conversation at once, and leaves it again when the agent does not get it. */
 export function useLeavingMessages(sessionId: string, { messages, leaving }: WaitingMessages): void {
@@ -15,8 +15,7 @@ export function useLeavingMessages(sessionId: string, { messages, leaving }: Wai
     }
     for (const { id, startedAt } of leaving) {
       const message = messages.find((each) => each.id === id);
-      if (message && !sentHere.has(id) && !shown.current.has(id))
-        shown.current.set(id, showSent(store, sessionId, message, startedAt));
+      if (message && !shown.current.has(id)) shown.current.set(id, showSent(store, sessionId, message, startedAt));
     }
   }, [store, sessionId, messages, leaving]);
 }

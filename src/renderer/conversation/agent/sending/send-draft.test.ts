@@ -1,23 +1,25 @@
 import type { AgentGoal } from "@riziro/shared/goals";
-import type { Channel } from "@riziro/shared/messages";
+import type { AgentSendRequest, Channel } from "@riziro/shared/messages";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import type { AgentMessage } from "@riziro/shared/waiting-messages";
 import { createStore } from "jotai";
 import { beforeEach, expect, test, vi } from "vitest";
 import { entryOf } from "../../../attachments";
-import { agentDraftsAtom, agentSessionsAtom } from "../../../state/agents";
+import { agentDraftsAtom, agentSessionsAtom, agentStateOf } from "../../../state/agents";
 import { desktopChannelsAtom } from "../../../state/channels/channel-list";
 import { goalDialogsOf } from "../goal/goal-dialogs";
 import { agentTrayOf } from "./agent-message";
 import { sendDraft } from "./send-draft";
+import { stopAgentRun } from "./stop-run";
 
 const host = vi.hoisted(() => ({
   placed: Promise.withResolvers<{ filename: string; path: string }[]>(),
   placeFiles: vi.fn(() => host.placed.promise),
   getGoal: vi.fn(async (): Promise<Partial<AgentGoal> | null> => null),
   startGoal: vi.fn(async () => {}),
-  sendAgentMessage: vi.fn(async () => {}),
-  addWaitingMessage: vi.fn((_sessionId: string, _message: AgentMessage) => new Promise(() => {})),
+  sent: [] as string[],
+  sendAgentMessage: async ({ userMessage }: AgentSendRequest) => void host.sent.push(userMessage),
+  addWaitingMessage: async (_: string, { text }: AgentMessage) => void host.sent.push(`排队：${text}`),
 }));
 vi.mock("../../../lib/desktop-api", () => ({
   desktopAPI: {
@@ -34,6 +36,8 @@ vi.mock("../../../lib/desktop-api", () => ({
 
 let store: ReturnType<typeof createStore>;
 beforeEach(() => {
+  vi.clearAllMocks();
+  Object.assign(host, { placed: Promise.withResolvers(), sent: [] });
   vi.spyOn(console, "error").mockImplementation(() => {});
   vi.stubGlobal("indexedDB", { databases: async () => [] });
   store = createStore();
@@ -46,25 +50,31 @@ beforeEach(() => {
   agentTrayOf("s").update(() => [entryOf(file)]);
 });
 
-test("a window that closes while a goal's files are on their way has the goal in its draft again, once", async () => {
-  const sending = sendDraft(store, "s", "/goal 看看这份报告");
-  await vi.waitFor(() => expect(host.placeFiles).toHaveBeenCalled());
-  const draft = () => [
-    store.get(agentDraftsAtom).get("s"),
-    agentTrayOf("s")
-      .entries()
-      .map(({ filename }) => filename),
-  ];
-  expect(draft()).toEqual([undefined, []]);
-  window.dispatchEvent(new Event("riziro:closing", { cancelable: true }));
-  expect(draft()).toEqual(["/goal 看看这份报告", ["报告.pdf"]]);
+const draft = () => [
+  store.get(agentDraftsAtom).get("s"),
+  agentTrayOf("s")
+    .entries()
+    .map(({ filename }) => filename),
+];
+const placed = [{ filename: "报告.pdf", path: "/报告.pdf" }];
 
-  // Something else has kept the window open.
-  host.placed.resolve([{ filename: "报告.pdf", path: "/报告.pdf" }]);
-  await sending;
-  expect(draft()).toEqual(["/goal 看看这份报告", ["报告.pdf"]]);
-  expect(host.startGoal).not.toHaveBeenCalled();
-});
+test.each(["看看这份报告", "/goal 看看这份报告"])(
+  "a window that closes while the files of “%s” are on their way has it in its draft again with what follows, once",
+  async (text) => {
+    const sending = [sendDraft(store, "s", text), sendDraft(store, "s", "再发给客户")];
+    await vi.waitFor(() => expect(host.placeFiles).toHaveBeenCalled());
+    expect(draft()).toEqual([undefined, []]);
+    window.dispatchEvent(new Event("riziro:closing", { cancelable: true }));
+    const returned = [`${text}\n\n再发给客户`, ["报告.pdf"]];
+    expect(draft()).toEqual(returned);
+
+    // Something else has kept the window open.
+    host.placed.resolve(placed);
+    await Promise.all(sending);
+    expect(draft()).toEqual(returned);
+    expect([host.sent, host.startGoal.mock.calls]).toEqual([[], []]);
+  },
+);
 
 test("a goal is in its draft again when the window closes over the question whether it replaces another", async () => {
   agentTrayOf("s").update(() => []);
@@ -75,10 +85,29 @@ test("a goal is in its draft again when the window closes over the question whet
   expect(store.get(agentDraftsAtom).get("s")).toBe("/goal 整理全部合同");
 });
 
-test("what is written while a message's files are on their way waits behind it with the host", async () => {
-  void sendDraft(store, "s", "把报价整理成表");
-  await vi.waitFor(() => expect(host.addWaitingMessage).toHaveBeenCalledOnce());
-  void sendDraft(store, "s", "整理完发给客户");
-  expect(host.addWaitingMessage.mock.calls.map(([, { text }]) => text)).toEqual(["把报价整理成表", "整理完发给客户"]);
-  expect(host.sendAgentMessage).not.toHaveBeenCalled();
+test("what is written while a message's files are attached and placed comes behind it", async () => {
+  const arrival = Promise.withResolvers<boolean>();
+  const attaching = vi.spyOn(agentTrayOf("s"), "arrival").mockReturnValue(arrival.promise);
+  const sending = ["整理成表", "发给客户"].map((text) => sendDraft(store, "s", text));
+  arrival.resolve(true);
+  await vi.waitFor(() => expect(host.placeFiles).toHaveBeenCalled());
+  attaching.mockRestore();
+  sending.push(sendDraft(store, "s", "再归档"));
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(host.sent).toEqual([]);
+  host.placed.resolve(placed);
+  await Promise.all(sending);
+  expect(host.sent).toEqual([expect.stringContaining("/报告.pdf"), "排队：发给客户", "排队：再归档"]);
+});
+
+test("a message that is stopped while its files are on their way is back at once with what follows, and does not go", async () => {
+  const sending = ["整理成表", "发给客户", "再归档"].map((text) => sendDraft(store, "s", text));
+  await vi.waitFor(() => expect(host.placeFiles).toHaveBeenCalled());
+  await stopAgentRun(store, "s");
+  await Promise.all(sending);
+  expect(draft()).toEqual(["整理成表\n\n发给客户\n\n再归档", ["报告.pdf"]]);
+  expect(store.get(agentStateOf("s").isBusy)).toBe(false);
+  host.placed.resolve(placed);
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(host.sent).toEqual([]);
 });

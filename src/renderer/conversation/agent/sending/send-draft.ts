@@ -4,13 +4,16 @@ import { attachmentsIn } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { sayAloud } from "../../../lib/say-aloud";
 import { toast } from "../../../lib/toast";
+import { whileWaiting } from "../../../lib/while-waiting";
 import type { Store } from "../../../state";
 import { agentStateOf, projectDoubtsAtom } from "../../../state/agents";
 import { requestFollowAtom } from "../../../timeline";
-import { isGoalCommand, runGoalCommand } from "../goal/goal-command";
+import { isGoalCommand, isGoalSubcommand, runGoalCommand } from "../goal/goal-command";
 import { whileHeldHere } from "../../composer/held-here";
 import { agentTrayOf, newMessage, returnToComposer } from "./agent-message";
 import { isListening, refusalText, sendTurn } from "./send-turn";
+
+const FILES_FIRST = "正在保存附件，完成后发送";
 
 /** Sends the text with the draft's files, or queues both behind a running turn. What fails returns to the composer. */
 export async function sendDraft(store: Store, sessionId: string, text: string): Promise<void> {
@@ -20,7 +23,7 @@ export async function sendDraft(store: Store, sessionId: string, text: string): 
   if (arrival) {
     const words = newMessage(text);
     const giveBack = () => returnToComposer(store, sessionId, words);
-    if (!(await whileHeldHere(words, giveBack, arrival))) return giveBack();
+    if (!(await whileWaiting(FILES_FIRST, whileHeldHere(words, giveBack, arrival)))) return giveBack();
   }
 
   const taken = tray.entries().filter(({ attachment }) => attachment);
@@ -30,9 +33,42 @@ export async function sendDraft(store: Store, sessionId: string, text: string): 
   if (!(await submitAgentMessage(store, sessionId, message))) returnToComposer(store, sessionId, message);
 }
 
-/** Answers whether the host or the queue has it. A failure is told, not thrown. */
+/** By session, messages whose files are on their way to it, and those that were written after them. The oldest first. */
+const lines = new Map<string, Map<AgentMessage, Promise<boolean>>>();
+
+/**
+ * Answers whether the host or the queue has it. A failure is told, not thrown. What may build upon a message with files waits
+ * until that is there, and returns to the composer with it.
+ */
 export async function submitAgentMessage(store: Store, sessionId: string, message: AgentMessage): Promise<boolean> {
   store.set(requestFollowAtom, sessionId);
+  const line = lines.get(sessionId) ?? new Map<AgentMessage, Promise<boolean>>();
+  const isQuick = line.size === 0 && message.attachments.length === 0;
+  if (isQuick || isGoalSubcommand(message)) return submit(store, sessionId, message);
+
+  const before = [...line.values()].at(-1);
+  const departure = before ? submitAfter(before, store, sessionId, message) : submit(store, sessionId, message);
+  lines.set(sessionId, line.set(message, departure));
+  const hasGone = await departure;
+  line.delete(message);
+  if (line.size === 0) lines.delete(sessionId);
+  // Each returns in front of those that are there already.
+  if (!hasGone) for (const follower of [...line.keys()].reverse()) returnToComposer(store, sessionId, follower);
+  return hasGone;
+}
+
+async function submitAfter(
+  before: Promise<boolean>,
+  store: Store,
+  sessionId: string,
+  message: AgentMessage,
+): Promise<boolean> {
+  const giveBack = () => returnToComposer(store, sessionId, message);
+  const isNext = await whileWaiting(FILES_FIRST, whileHeldHere(message, giveBack, before));
+  return isNext === true && submit(store, sessionId, message);
+}
+
+async function submit(store: Store, sessionId: string, message: AgentMessage): Promise<boolean> {
   if (isGoalCommand(message)) return runGoalCommand(store, sessionId, message);
   try {
     const { isBusy, stream } = agentStateOf(sessionId);

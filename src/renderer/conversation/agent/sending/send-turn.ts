@@ -1,7 +1,6 @@
 import { messageOfDraft } from "@riziro/shared/quotes";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { isCompaction, mentionsOf, reasonOf, type AgentMessage } from "@riziro/shared/waiting-messages";
-import { takeEarlierFiles } from "../../../attachments";
 import { comesTrue } from "../../../lib/comes-true";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
@@ -11,10 +10,8 @@ import { areChannelsReadAtom } from "../../../state/channels/channel-list";
 import { isLocalThereAtom } from "../../../state/core-target/core-target-atoms";
 import { recordSentUserMessage } from "../../../timeline";
 import { bindingAtomOf } from "../binding";
-import { bindModel, usableBinding } from "./bind-model";
-
-/** Sessions in which the person has asked for a stop since they sent something. */
-export const stoppedSessions = new Set<string>();
+import { buildMessageText, releaseFiles } from "./agent-message";
+import { usableBinding } from "./bind-model";
 
 export const refusalText = (error: unknown, fallback?: string) => reasonOf(failureText(error, fallback));
 
@@ -33,22 +30,27 @@ export async function sendTurn(store: Store, sessionId: string, message: AgentMe
   if (!store.get(bindingAtomOf(sessionId)).status) await comesTrue(store, areChannelsReadAtom);
   usableBinding(store, sessionId);
   const startedAt = Date.now();
-  stoppedSessions.delete(sessionId);
+  const departure = { sessionId, stop: new AbortController() };
+  const { signal } = departure.stop;
   const undo = showSent(store, sessionId, message, startedAt);
+  departures.add(departure);
   try {
     // At the first wait the page is drawn. A plain text leaves before that, and the host works meanwhile.
-    if (!store.get(isLocalThereAtom)) await comesTrue(store, isLocalThereAtom);
-    if (message.attachments.length > 0) return await leaveToHost(store, sessionId, message);
+    const userMessage =
+      message.attachments.length === 0
+        ? messageOfDraft(message.text)
+        : await unlessStopped(signal, buildMessageText(store, sessionId, message));
+    if (!store.get(isLocalThereAtom)) await unlessStopped(signal, comesTrue(store, isLocalThereAtom));
     // Another one may have been chosen meanwhile.
     const { runtime, channelId, modelId } = usableBinding(store, sessionId);
     const { workspaceId, agentRuntime } = store.get(agentStateOf(sessionId).record) ?? {};
     // A session that was made before there was a channel may have the other engine.
     if (normalizeAgentRuntime(agentRuntime) !== runtime)
-      await desktopAPI.composer.agent.updateRuntime(sessionId, runtime);
-    if (stoppedSessions.has(sessionId)) throw new Error("已停止");
+      await unlessStopped(signal, desktopAPI.composer.agent.updateRuntime(sessionId, runtime));
+    departures.delete(departure);
     await desktopAPI.sendAgentMessage({
       sessionId,
-      userMessage: messageOfDraft(message.text),
+      userMessage,
       rawUserMessage: message.shownText,
       channelId,
       modelId,
@@ -62,28 +64,27 @@ export async function sendTurn(store: Store, sessionId: string, message: AgentMe
   } catch (error) {
     undo();
     throw error;
-  }
-}
-
-/** On their way to an agent, and shown here by who has sent them. */
-export const sentHere = new Set<string>();
-
-/**
- * Files take their time. With the host the message outlasts this window meanwhile, and what is written next comes behind it.
- */
-async function leaveToHost(store: Store, sessionId: string, message: AgentMessage): Promise<void> {
-  sentHere.add(message.id);
-  try {
-    await Promise.all([bindModel(store, sessionId), takeEarlierFiles()]);
-    if (stoppedSessions.has(sessionId)) throw new Error("已停止");
-    await desktopAPI.addWaitingMessage(sessionId, message, true);
-  } catch (error) {
-    await desktopAPI.takeWaitingMessage(sessionId, message.id);
-    throw error;
   } finally {
-    sentHere.delete(message.id);
+    departures.delete(departure);
   }
+  releaseFiles(message);
 }
+
+/** Messages that show as sent, and of which the host has heard nothing yet. */
+const departures = new Set<{ sessionId: string; stop: AbortController }>();
+
+/** Stops what is on its way from here. Answers whether anything was. */
+export function callBack(sessionId: string): boolean {
+  const called = [...departures].filter((departure) => departure.sessionId === sessionId);
+  for (const { stop } of called) stop.abort(new Error("已停止"));
+  return called.length > 0;
+}
+
+const unlessStopped = <Answer>(signal: AbortSignal, work: Promise<Answer>): Promise<Answer> =>
+  Promise.race([
+    work,
+    new Promise<never>((_, reject) => signal.addEventListener("abort", () => reject(signal.reason as Error))),
+  ]);
 
 /** An agent that has answered, and only waits for its background tasks, begins a new turn beside them. */
 export const isListening = ({ backgroundWaiting, stopping }: AgentStreamingState) => backgroundWaiting && !stopping;

@@ -3,26 +3,27 @@ import { failureText } from "../../../lib/failure-text";
 import { toast } from "../../../lib/toast";
 import { markCore, type Store } from "../../../state";
 import { agentStateOf, childrenAtomOf, isAtWork, markStopping, settleRun } from "../../../state/agents";
-import { stoppedSessions } from "./send-turn";
+import { callBack } from "./send-turn";
 
 const stopsInFlight = new Set<string>();
 
 /** Ends the run that is shown. Its requests stay on the screen until the host says that it has ended. */
 export async function stopAgentRun(store: Store, sessionId: string): Promise<void> {
-  if (stopsInFlight.has(sessionId)) return;
+  // What had not left yet is all that was to be stopped.
+  if (callBack(sessionId) || stopsInFlight.has(sessionId)) return;
   const { stream, isBusy } = agentStateOf(sessionId);
   const { running, runId, startedAt } = store.get(stream);
   const isSameCore = markCore(store);
   const helpers = store.get(childrenAtomOf(sessionId)).filter((child) => isAtWork(child) && child.parentSessionId);
   stopsInFlight.add(sessionId);
-  stoppedSessions.add(sessionId);
   markStopping(store, sessionId);
   try {
     const outcome = await desktopAPI.stopAgent(sessionId, running ? runId : undefined);
     if (helpers.length > 0) toast.info(`已同时停止 ${helpers.length} 个子会话`);
     if (!isSameCore() || !store.get(isBusy) || store.get(stream).startedAt !== startedAt) return;
     settleRun(store, sessionId);
-    if (outcome === "already_finished") toast.info("目标轮已结束或不再是当前运行");
+    // One without an id had not begun, and the queue has its message again.
+    if (outcome === "already_finished" && runId) toast.info("目标轮已结束或不再是当前运行");
   } catch (error) {
     if (!isSameCore()) return;
     console.error("[AgentView] 停止 Agent 未完成:", error);
