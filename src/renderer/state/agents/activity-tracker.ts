@@ -3,7 +3,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { markCore, type Store } from "../core-target/core-target-atoms";
 import { openWindowsAtom, windowBootstrapAtom } from "../window/window-atoms";
 import { isAtWork } from "./children";
-import { settleRun } from "./run-commands";
+import { isRunExpected, settleRun } from "./run-commands";
 import { agentSessionsAtom } from "./session-list";
 import { agentStateOf, followedSessionIdsAtom, workingSessionsAtom } from "./session-state";
 import { settleAgentStreamingState, type AgentStreamingState } from "./stream-state";
@@ -62,7 +62,7 @@ export function trackActivity(store: Store) {
     const stream = store.get(state.stream);
     const sighting = sightings.get(sessionId);
     if (isActive && !stream.running) void checkElsewhere(sessionId);
-    if (isActive || !stream.running) sightings.delete(sessionId);
+    if (isActive || !stream.running || isRunExpected(sessionId)) sightings.delete(sessionId);
     else if (sighting?.stream !== stream) sightings.set(sessionId, { stream, at: performance.now() });
     else if (performance.now() - sighting.at >= patienceMs) settleRun(store, sessionId);
   }

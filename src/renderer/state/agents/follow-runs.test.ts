@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { toast } from "../../lib/toast";
 import { followRuns } from "./follow-runs";
 import { refreshHistory } from "./history";
-import { markStopping } from "./run-commands";
+import { expectRun, markStopping } from "./run-commands";
 import { tellOfHiddenRequests } from "./run-notices";
 import { goalsAtom } from "../goals/goals";
 import { activeTabIdAtom, tabsAtom } from "../tabs/tab-atoms";
@@ -76,6 +76,10 @@ test("a run whose end was lost ends when the host has not known it for five seco
   say(said("a", { _partial: true }));
   await vi.advanceTimersByTimeAsync(60_000);
   Object.assign(host, { isActive: false, log: [said("a")] });
+  // A message that is still on its way has no run there yet.
+  const arrive = expectRun("s");
+  await vi.advanceTimersByTimeAsync(60_000);
+  arrive();
   await vi.advanceTimersByTimeAsync(5_000);
   expect([store.get(state.status), ...shown()]).toEqual(["running", "a…"]);
   await vi.advanceTimersByTimeAsync(5_000);

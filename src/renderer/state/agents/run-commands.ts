@@ -43,6 +43,17 @@ export function beginRun(
   };
 }
 
+const expectations = new Set<{ sessionId: string }>();
+
+/** A message is on its way, and its session's run shows although the host has none yet. Call what it returns at the end of that. */
+export function expectRun(sessionId: string): () => void {
+  const expectation = { sessionId };
+  expectations.add(expectation);
+  return () => void expectations.delete(expectation);
+}
+
+export const isRunExpected = (sessionId: string) => [...expectations].some((each) => each.sessionId === sessionId);
+
 /** Shows a message that joins a running turn. Returns the way to take it back. */
 export function appendOptimistic(store: Store, sessionId: string, { uuid, text, startedAt }: SentMessage): () => void {
   const { arrived } = agentStateOf(sessionId);

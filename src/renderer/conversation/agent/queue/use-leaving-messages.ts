@@ -1,6 +1,7 @@
 import type { WaitingMessages } from "@riziro/shared/waiting-messages";
 import { useStore } from "jotai";
 import { useEffect, useRef } from "react";
+import { expectRun } from "../../../state/agents";
 import { showSent } from "../sending/send-turn";
 
 /** What the host is sending shows in the conversation at once, and leaves it again when the agent does not get it. */
@@ -18,4 +19,6 @@ export function useLeavingMessages(sessionId: string, { messages, leaving }: Wai
       if (message && !shown.current.has(id)) shown.current.set(id, showSent(store, sessionId, message, startedAt));
     }
   }, [store, sessionId, messages, leaving]);
+  const isAnyLeaving = leaving.length > 0;
+  useEffect(() => (isAnyLeaving ? expectRun(sessionId) : undefined), [sessionId, isAnyLeaving]);
 }

@@ -5,7 +5,7 @@ import { comesTrue } from "../../../lib/comes-true";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import type { Store } from "../../../state";
-import { agentStateOf, appendOptimistic, beginRun, type AgentStreamingState } from "../../../state/agents";
+import { agentStateOf, appendOptimistic, beginRun, expectRun, type AgentStreamingState } from "../../../state/agents";
 import { areChannelsReadAtom } from "../../../state/channels/channel-list";
 import { isLocalThereAtom } from "../../../state/core-target/core-target-atoms";
 import { recordSentUserMessage } from "../../../timeline";
@@ -33,6 +33,7 @@ export async function sendTurn(store: Store, sessionId: string, message: AgentMe
   const departure = { sessionId, stop: new AbortController() };
   const { signal } = departure.stop;
   const undo = showSent(store, sessionId, message, startedAt);
+  const cease = expectRun(sessionId);
   departures.add(departure);
   try {
     // At the first wait the page is drawn. A plain text leaves before that, and the host works meanwhile.
@@ -66,6 +67,7 @@ export async function sendTurn(store: Store, sessionId: string, message: AgentMe
     throw error;
   } finally {
     departures.delete(departure);
+    cease();
   }
   releaseFiles(message);
 }
