@@ -37,15 +37,16 @@ test("a person saves what a page gives", async ({ startAgent }) => {
   await page.getByRole("button", { name: "浏览器", exact: true }).click();
   const view = page.getByRole("region", { name: "href=" }).locator("canvas");
   const state = () => page.evaluate((id) => window.desktopAPI.getAgentBrowserState(id), sessionId);
-  for (const [address, name] of [
-    ["/page", "one.txt"],
-    ["/blank", "two.txt"],
+  for (const [address, name, button] of [
+    ["/page", "one.txt", "left"],
+    ["/blank", "two.txt", "left"],
+    ["/page", "three.txt", "middle"],
   ] as const) {
     await page.getByLabel("网址", { exact: true }).fill(`${host}${address}`);
     await page.keyboard.press("Enter");
     await expect.poll(state).toMatchObject({ title: expect.stringContaining("href") as string, loading: false });
     picker.answerNext(path.join(folder, name));
-    await view.click({ position: { x: 60, y: 60 } });
+    await view.click({ button, position: { x: 60, y: 60 } });
     await expect.poll(() => readdirSync(folder)).toContain(name);
     expect(readFileSync(path.join(folder, name), "utf8")).toBe("login: login=yes");
     await page
