@@ -107,6 +107,7 @@ const everyday = lines(String.raw`
   LC_ALL=C sort a >/dev/null
   docker ps -a; docker logs -f --tail 5 web; docker compose ps
   kubectl get pods -A; kubectl logs -f web --tail=5
+  kubectl logs -fc app web --tail -1; kubectl top pods --sum
   kubectl version --client; kubectl api-resources --namespaced=false --api-group=apps; docker images --tree
   kubectl get deploy -nweb -o jsonpath='{.items[*].metadata.name}' --sort-by=.metadata.name
   ss -ltnp; systemctl status nginx; journalctl -u nginx -n 50; crontab -l

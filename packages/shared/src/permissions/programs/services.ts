@@ -95,7 +95,7 @@ const runsInContainer: Row = {
   starts: (words) => behindOptions(ownOptions)(words).map((rest) => rest.slice(1).filter((word) => word !== "--")),
 };
 const viewOption =
-  /^(-[a-z]+\d*|--(all|details|digests|filter|follow|format|index|last|latest|no-color|no-log-prefix|no-stream|no-trunc|orphans|protocol|quiet|services|short|since|size|status|tail|timestamps|tree|until)(=.*)?)$/;
+  /^(-[a-z]+\d*|--(all|details|digests|filter|follow|format|index|last|latest|no-color|no-log-prefix|no-stream|no-trunc|orphans|pod|protocol|quiet|services|short|since|size|status|tail|timestamps|tree|until)(=.*)?)$/;
 const containers = {
   "ps images logs top port stats version info ls": asksService(viewOption),
   "build create start stop restart pause unpause pull tag rename wait attach commit": usual,
@@ -107,8 +107,8 @@ const containers = {
 
 /** The letters in front need no value, and the last one may have it in the same word. */
 const clusterOption =
-  /^(-[Apw]*([clLno].*)?|--(all-containers|all-namespaces|api-group|api-version|client|container|containers|context|field-selector|ignore-not-found|label-columns|limit-bytes|max-log-requests|namespace|namespaced|no-headers|output|prefix|previous|recursive|request-timeout|revision|selector|short|show-events|show-kind|show-labels|since|since-time|sort-by|tail|timeout|timestamps|verbs|watch|watch-only)(=.*)?)$/;
-const followsLogs = new RegExp(`^(-f|--follow)$|${clusterOption.source}`);
+  /^(-[Apw]*([clLno].*)?|--(all-containers|all-namespaces|api-group|api-version|client|container|containers|context|field-selector|ignore-not-found|label-columns|limit-bytes|max-log-requests|namespace|namespaced|no-headers|output|prefix|previous|recursive|request-timeout|revision|selector|short|show-events|show-kind|show-labels|since|since-time|sort-by|sum|tail|timeout|timestamps|verbs|watch|watch-only)(=.*)?)$/;
+const followsLogs = new RegExp(`^(-[fp]+(c.*)?|--follow(=.*)?|-\\d+)$|${clusterOption.source}`);
 const usualInCluster: Row = { ...asksService(clusterOption), reads: undefined };
 
 const isQuery = /^(list|ls|show|get|describe|status|logs?|view|search|whoami|version)(-|$)|^(Describe|List|Get)[A-Z]/;
