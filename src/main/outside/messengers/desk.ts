@@ -78,10 +78,14 @@ function deskElsewhere({ findCore }: DeskPorts, coreId: string): Desk {
       const folder = workspaceId && (await ask("agent:get-session-path", workspaceId, sessionId));
       return folder ? ask("agent:list-directory", folder, { sessionId }) : [];
     },
-    saveFiles(sessionId, files) {
-      // It gets them as JSON, which has no bytes.
-      const written = files.map(({ data, ...file }) => ({ ...file, data: Buffer.from(data).toString("base64") }));
-      return ask("agent:save-files-to-session", { sessionId, files: written });
+    async saveFiles(sessionId, files) {
+      const saved: SavedFile[] = [];
+      for (const { data, ...file } of files) {
+        // It gets them as JSON, which has no bytes, and a request has no room for many.
+        const written = { ...file, data: Buffer.from(data).toString("base64") };
+        saved.push(...(await ask("agent:save-files-to-session", { sessionId, files: [written] })));
+      }
+      return saved;
     },
     async hasRun(id, triggerIds) {
       const { messages } = await ask("agent:get-sdk-messages", id, { turns: 2 });
