@@ -3,9 +3,12 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 
 import { join, sep } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { test, vi } from "vitest";
+import { whyUnreachable } from "../models/channels/reachability";
 import { MODEL, startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
 import { copyFolder } from "../../../tools/testing/copy-folder";
+
+vi.mock("../models/channels/reachability", { spy: true });
 
 provideHome();
 
@@ -324,6 +327,30 @@ test("who wants a run at once hears when it waits for its session, and that none
     writeFileSync(join(cwd, "two"), "");
     await until(async () => (await page.call("automation:list"))[0]!.runHistory.length === 1);
     expect((await page.call("automation:list"))[0]!.pendingTriggers ?? []).toEqual([]);
+  } finally {
+    await host.end();
+  }
+});
+
+test("who wants a run at once while a due one asks for its service gets it, when that does not answer", async ({
+  expect,
+}) => {
+  const host = await startAgentHost("pi");
+  const { page, provider, channelId } = host;
+  const answer = Promise.withResolvers<string>();
+  vi.mocked(whyUnreachable).mockClear().mockReturnValueOnce(answer.promise);
+  try {
+    const task = { name: "清点", prompt: "数一数", scheduleType: "daily", timeOfDay: "09:00" } as const;
+    const place = { workspaceId: host.workspace.id, channelId, modelId: MODEL };
+    const { id } = await page.call("automation:create", { ...task, ...place });
+    await page.call("automation:update", { id, scheduleType: "once", scheduledAt: Date.now() + 500 });
+    await until(() => vi.mocked(whyUnreachable).mock.calls.length > 0);
+    provider.play({ steps: [{ say: "一共 42 个" }] });
+    const starts = Promise.all([page.call("automation:run-now", id), page.call("automation:run-now", id)]);
+    answer.resolve("没有网络");
+    expect(await starts).toEqual(["begun", "running"]);
+    await until(async () => (await page.call("automation:list"))[0]!.runHistory.length > 0);
+    expect((await page.call("automation:list"))[0]!.runHistory.at(-1)).toMatchObject({ status: "success" });
   } finally {
     await host.end();
   }

@@ -207,6 +207,8 @@ export function createAutomations(ports: AutomationsPorts) {
   });
   /** The run may take hours: whoever asked sees it among the sessions, and in the history. What hinders it is thrown. */
   async function runAutomationNow(id: string): Promise<AutomationStart> {
+    // Nobody knows yet whether that one begins.
+    while (runner.sessionOf(id) === "") await runner.hasChosen(id);
     const automation = lazily.getAutomation(id);
     if (!automation) throw new Error(`定时任务不存在: ${id}`);
     if (runner.sessionOf(id) !== undefined) return "running";

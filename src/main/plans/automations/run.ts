@@ -33,6 +33,8 @@ export function createAutomationRunner(parts: RunnerParts) {
   const { service, sessions, runs, reportRun, tellPerson } = parts;
   /** By automation: the session in which one runs now; empty until that is chosen. */
   const running = new Map<string, string>();
+  /** By automation: until its present attempt has chosen a session, or has ended without one. */
+  const choosing = new Map<string, Promise<void>>();
   /** By automation whose service did not answer: how often it was tried again, when it will be, and for when it was due. */
   const attempts = new Map<string, { count: number; againAt: number; dueAt: number }>();
   /** Riziro ends, and all turns with it. */
@@ -178,10 +180,14 @@ export function createAutomationRunner(parts: RunnerParts) {
     let hasBegun = false;
     // From now on: every change is a reason to look for what is due.
     running.set(id, "");
+    const { promise, resolve: hasChosen } = Promise.withResolvers<void>();
+    choosing.set(id, promise);
     try {
       // A machine that wakes up has no network yet, and would spend the day's run on that. A person who asks for a run sees
       // what becomes of it.
       const hindrance = kind !== "manual" && channelId && (await parts.whyUnreachable(channelId));
+      // It may have been deleted meanwhile.
+      if (!service.getAutomation(id)) return;
       if (hindrance) return block(automation, triggerId, `${hindrance}。恢复后会自动执行`, false);
       const sessionId = await chooseSession(automation, parts);
       if (service.getAutomationTrigger(triggerId)?.status === "blocked") {
@@ -191,6 +197,7 @@ export function createAutomationRunner(parts: RunnerParts) {
         return void console.info(`[定时任务] ${name} 目标会话忙，保留 queued trigger: ${triggerId}`);
       }
       running.set(id, sessionId);
+      hasChosen();
       service.transitionAutomationTriggerRecord(triggerId, "running", { targetSessionId: sessionId });
       hasBegun = true;
       // The next run may ask the same.
@@ -227,6 +234,7 @@ export function createAutomationRunner(parts: RunnerParts) {
       else settle(automation, triggerId, begunAt, { error: message, sessionId: trigger.targetSessionId });
     } finally {
       running.delete(id);
+      hasChosen();
     }
   }
 
@@ -234,6 +242,9 @@ export function createAutomationRunner(parts: RunnerParts) {
     close: () => void (isClosing = true),
 
     sessionOf: (automationId: string): string | undefined => running.get(automationId),
+
+    /** Resolves when the present attempt has a session, or has ended without one: its service may not answer. */
+    hasChosen: (automationId: string): Promise<void> | undefined => choosing.get(automationId),
 
     /** The automation that runs in this session now. */
     runningIn: (sessionId: string): string | undefined =>

@@ -238,6 +238,17 @@ test("a morning without a network is made up for, and a service that does not an
   scheduler.stop();
 });
 
+test("what is deleted while its service is asked for does not begin", async () => {
+  const { automation, runUnattended, scheduler, service, whyUnreachable } = open();
+  whyUnreachable.mockImplementation(() => new Promise((resolve) => setTimeout(() => resolve(undefined), 10_000)));
+  await vi.advanceTimersByTimeAsync(65_000);
+  expect(whyUnreachable).toHaveBeenCalledTimes(1);
+  service.deleteAutomation(automation.id);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(runUnattended).not.toHaveBeenCalled();
+  scheduler.stop();
+});
+
 test("what is to be done once is tried again by the next host too, when the service did not answer", async () => {
   const once = (scheduledAt: number) => ({ scheduleType: "once", scheduledAt, timeOfDay: undefined }) as const;
   const host = open(once(start + 60_000));
