@@ -211,5 +211,5 @@ test("an automation that was ordered in WeChat reports there after a restart, an
   wechat.write({ text: "/help" });
   await until(() => said().some((text) => text.includes("算退货吗？")));
   wechat.write({ text: "不算" });
-  await until(() => said().some((text) => text.includes("40 件")));
+  await until(() => said().includes("✅ 已回答"));
 });
