@@ -18,7 +18,7 @@ import { dirname, join } from "node:path";
 import { parseFrontmatterFields } from "@riziro/shared/skills";
 import { hashDirectoryContent } from "@riziro/storage/skills";
 import iconv from "iconv-lite";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { runScriptAt } from "../../../tools/testing/in-shell";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { knowsLinks } from "../../../tools/testing/wine";
@@ -213,20 +213,20 @@ test("a global Skill is saved for all or for one workspace, and deleted only whe
   expect(existsSync(join(layout.globalSkillsDir, "user", skillId))).toBe(false);
 });
 
-test.runIf(knowsLinks)(
-  "a project that is not as it should be keeps a Skill from being promoted before anything has changed",
-  async () => {
-    const { page, slug, skill, root } = await startWithSkill();
-    const project = realpathSync(mkdtempSync(join(tmpdir(), "riziro-project-")));
-    onTestFinished(() => removeFolder(project));
-    await page.call("agent:open-project-workspace", { rootPath: project });
-    rmSync(join(project, ".riziro/skills"), { recursive: true, force: true });
-    symlinkSync(root, join(project, ".riziro/skills"));
-    const before = await page.call("global-skill:list");
-    await expect(page.call("agent:promote-skill-to-global", slug, "weekly", [slug], false)).rejects.toThrow("符号链接");
-    expect([await page.call("global-skill:list"), existsSync(skill)]).toEqual([before, true]);
-  },
-);
+test("a project that is not as it should be keeps a Skill from being promoted before anything has changed", async () => {
+  const { page, slug, skill, layout } = await startWithSkill();
+  const project = realpathSync(mkdtempSync(join(tmpdir(), "riziro-project-")));
+  onTestFinished(() => removeFolder(project));
+  const { workspace } = await page.call("agent:open-project-workspace", { rootPath: project });
+  // What is decided for it cannot be kept.
+  await removeFolder(join(layout.agentWorkspacesDir, workspace.slug));
+  fileAt(join(layout.agentWorkspacesDir, workspace.slug), "");
+  const before = await page.call("global-skill:list");
+  await expect(page.call("agent:promote-skill-to-global", slug, "weekly", [slug], false)).rejects.toThrow(
+    "暂时无法读取",
+  );
+  expect([await page.call("global-skill:list"), existsSync(skill)]).toEqual([before, true]);
+});
 
 test("a global Skill from another computer is off, also in later workspaces, until the person wants it somewhere", async () => {
   const { page, slug, skills, root } = await startWithSkill();
@@ -306,6 +306,11 @@ test("what was changed in a shipped Skill's folder outlives its next version, on
   const other = (await page.call("agent:create-workspace", "别处")).slug;
   await page.call("agent:get-skills", other);
   await page.call("global-skill:set-enabled", other, "builtin-docx", false);
+  const odd = await page.call("agent:create-workspace", "带链接的");
+  if (knowsLinks) {
+    rmSync(join(layout.agentWorkspacesDir, odd.slug, "skills"), { recursive: true, force: true });
+    symlinkSync(root, join(layout.agentWorkspacesDir, odd.slug, "skills"));
+  }
   const letters = "---\nname: docx\ndescription: 写\nversion: 1.0.1\n---\n信函都用这个抬头\n";
   fileAt(join(layout.globalSkillsDir, "builtin/builtin-docx/SKILL.md"), letters);
   fileAt(join(layout.globalSkillsDir, "builtin/builtin-pdf/package.json"), {});
@@ -321,6 +326,37 @@ test("what was changed in a shipped Skill's folder outlives its next version, on
     fileAt(join(layout.globalSkillsDir, "builtin/builtin-docx/SKILL.md"), letters.replace("抬头", "落款"));
   }
   expect((await page.call("global-skill:list")).filter(({ type }) => type === "user-global")).toHaveLength(2);
+});
+
+test("a shipped Skill that cannot be brought up to date holds up no other, and is tried again after a pause", async () => {
+  const { page, layout, builtDirectory, root } = await startTestSessions();
+  function ship(version: string) {
+    const text = `---\nversion: ${version}\n---\n`;
+    for (const name of ["docx", "pdf"]) fileAt(join(builtDirectory, "default-skills", name, "SKILL.md"), text);
+  }
+  ship("1.0.0");
+  fileAt(join(builtDirectory, "default-skills/releases.json"), { docx: { "1.0.0": "It had another text." } });
+  await page.call("global-skill:list");
+  const project = realpathSync(mkdtempSync(join(tmpdir(), "riziro-project-")));
+  onTestFinished(() => removeFolder(project));
+  const { workspace } = await page.call("agent:open-project-workspace", { rootPath: project });
+  const decisions = join(layout.agentWorkspacesDir, workspace.slug);
+  ship("2.0.0");
+
+  const { page: next } = await startTestSessions(root);
+  await removeFolder(decisions);
+  fileAt(decisions);
+  const versions = async () => {
+    const all = await next.call("global-skill:list");
+    return all.flatMap(({ type, slug, version }) => (type === "builtin-meta" ? `${slug} ${version}` : []));
+  };
+  for (const _ of "12") expect((await versions()).sort()).toEqual(["docx 1.0.0", "pdf 2.0.0"]);
+  // Each window asks anew when it hears this.
+  expect(next.received("agent:capabilities-changed")).toHaveLength(1);
+  rmSync(decisions);
+  const now = performance.now();
+  vi.spyOn(performance, "now").mockImplementation(() => now + 60_000);
+  expect((await versions()).sort()).toEqual(["docx 2.0.0", "pdf 2.0.0"]);
 });
 
 test("rubbish in the index of global Skills hides none of them", async () => {

@@ -167,9 +167,10 @@ export function createGlobalSkills(directory: string) {
     console.info(`[全局 Skill] 内置 Skill 被改动过，已保留为自己的全局 Skill: ${slug}`);
   }
 
-  /** Brings those that ship with the program up to date, also down to an older version. */
-  async function syncBuiltinGlobalSkills(builtinFolder: string, switchLike?: SwitchLike): Promise<void> {
-    if (!existsSync(builtinFolder)) return;
+  /** Brings those that ship with the program up to date, also down to an older version. Answers which ones could not be. */
+  async function syncBuiltinGlobalSkills(builtinFolder: string, switchLike?: SwitchLike): Promise<string[]> {
+    const failed: string[] = [];
+    if (!existsSync(builtinFolder)) return failed;
     const known = index.read().value.skills;
     const releases = await readReleases(builtinFolder);
     for (const entry of await readdir(builtinFolder, { withFileTypes: true })) {
@@ -178,15 +179,21 @@ export function createGlobalSkills(directory: string) {
       const shipped = join(builtinFolder, slug);
       if (!isSkillFolder(shipped)) continue;
       const skillId = builtinId(slug);
-      const record = readGlobalSkillRecord(skillId, "builtin-meta");
-      if (record?.version !== describeSkill(shipped).version) {
-        if (record) await keepChanged(located(record), releases[slug]?.[record.version], switchLike);
-        const next = { ...buildGlobalSkillRecord(shipped, skillId, "builtin-meta"), slug };
-        await put(next, (folder) => copySkillDirectory(shipped, folder, { exclude: [GLOBAL_RECORD_FILE] }));
-      } else if (known[skillId]?.version !== record.version) {
-        addToIndex(record);
+      try {
+        const record = readGlobalSkillRecord(skillId, "builtin-meta");
+        if (record?.version !== describeSkill(shipped).version) {
+          if (record) await keepChanged(located(record), releases[slug]?.[record.version], switchLike);
+          const next = { ...buildGlobalSkillRecord(shipped, skillId, "builtin-meta"), slug };
+          await put(next, (folder) => copySkillDirectory(shipped, folder, { exclude: [GLOBAL_RECORD_FILE] }));
+        } else if (known[skillId]?.version !== record.version) {
+          addToIndex(record);
+        }
+      } catch (error) {
+        console.warn(`[全局 Skill] 没能更新内置 Skill: ${slug}`, error);
+        failed.push(slug);
       }
     }
+    return failed;
   }
 
   /** After a crash: replaced folders are settled, and the index names exactly what is there. */

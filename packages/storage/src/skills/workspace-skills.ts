@@ -27,7 +27,10 @@ export interface WorkspaceSkillPlaces {
 
 interface WorkspaceSkillsOptions {
   listWorkspaces(): readonly AgentWorkspace[];
-  /** Throws for a workspace that nobody knows, when a link lies in the way, and unless it `mayBeAway`, for a lost disk. */
+  /**
+   * Throws for a workspace that nobody knows, and unless it `mayBeAway`, for a lost disk; its folders do so when they are
+   * read and a link lies in the way.
+   */
   placesOf(workspaceSlug: string, mayBeAway?: boolean): WorkspaceSkillPlaces;
   /** The global Skills that wait until the person wants them. */
   waitingSkills?(): readonly string[];
@@ -117,15 +120,23 @@ export function createWorkspaceSkills({ listWorkspaces, placesOf, waitingSkills 
     return overrides;
   }
 
+  /** Undefined also for a workspace with a folder that cannot be used: it keeps no other one from a decision. */
+  function repairedIfThere(workspaceSlug: string): WorkspaceSkillOverrides | undefined {
+    try {
+      return readWorkspaceSkillOverrides(workspaceSlug);
+    } catch {
+      return undefined;
+    }
+  }
+
   /** Says what is in force of a global Skill in each workspace there is, also in projects whose disk is not connected. */
   function decideEverywhere(
     skillId: string,
     decide: (workspaceSlug: string, decided: WorkspaceSkillOverrides["globalSkills"]) => GlobalSkillOverride,
   ): void {
-    const there = listSkillWorkspaceSlugs();
     for (const { slug } of listWorkspaces().filter((workspace) => isSafePathSegment(workspace.slug))) {
       const document = documentOf(slug, true);
-      const { globalSkills } = there.includes(slug) ? readWorkspaceSkillOverrides(slug) : document.read().value;
+      const { globalSkills } = repairedIfThere(slug) ?? document.read().value;
       const decided = { ...globalSkills, [skillId]: decide(slug, globalSkills) };
       document.write({ schemaVersion: 1, globalSkills: decided });
     }

@@ -38,6 +38,9 @@ interface SkillsFeature extends Skills {
   mergeGlobal(unpacked: string, context: Parameters<typeof mergeGlobalSkills>[2]): Promise<string[]>;
 }
 
+/** Each try may change something, and then every window asks for the Skills anew. */
+const PAUSE_MS = 60_000;
+
 export function createSkills(ports: SkillsPorts): SkillsFeature {
   const store = createSkillStore(ports);
   const { workspaces, globals, approvals } = store;
@@ -56,7 +59,7 @@ export function createSkills(ports: SkillsPorts): SkillsFeature {
   async function prepare(): Promise<void> {
     await seedDefaults();
     await store.settleReplacements();
-    await globals.syncBuiltinGlobalSkills(ports.builtinDirectory, (skillId, other) =>
+    const failed = await globals.syncBuiltinGlobalSkills(ports.builtinDirectory, (skillId, other) =>
       workspaces.decideEverywhere(skillId, (_, decided) => ({ enabled: decided[other]?.enabled ?? true })),
     );
     const { skillMigrationPath: statePath, defaultSkillsDir: masterDirectory } = ports.layout;
@@ -68,15 +71,32 @@ export function createSkills(ports: SkillsPorts): SkillsFeature {
     // A project's files are changed by nobody but those who work on it.
     const own = workspaces.listSkillWorkspaceSlugs().filter((slug) => !isProject(slug));
     const ofUser = globals.list().filter(({ type }) => type === "user-global");
-    await migrateRoutingSidecars([...ofUser, ...own.flatMap(workspaces.skillFoldersOf)].map(({ path }) => path));
+    await migrateRoutingSidecars([...ofUser, ...own.flatMap(usableFoldersOf)].map(({ path }) => path));
+    if (failed.length > 0) throw new Error(`没能更新内置 Skill: ${failed.join("、")}`);
   }
+
+  /** Whoever opens the workspace's Skills learns what is wrong there. */
+  function usableFoldersOf(slug: string) {
+    try {
+      return workspaces.skillFoldersOf(slug);
+    } catch (error) {
+      console.warn(`[Skill] 无法读取工作区的 Skill (${slug}):`, error);
+      return [];
+    }
+  }
+
   let ready: Promise<void> | undefined;
-  /** What is there already can be used after a failure too, and the next who needs it tries again. */
-  const ensureReady = () =>
-    (ready ??= store.change(prepare).catch((error: unknown) => {
-      console.error("[全局 Skill] 没能准备好全局 Skill，下次使用时再试:", error);
-      ready = undefined;
+  let nextTryAt = Infinity;
+  /** What is there already can be used after a failure too, and who needs it after a pause tries again. */
+  function ensureReady(): Promise<void> {
+    if (performance.now() >= nextTryAt) ready = undefined;
+    if (ready) return ready;
+    nextTryAt = Infinity;
+    return (ready = store.change(prepare).catch((error: unknown) => {
+      console.error("[全局 Skill] 没能准备好全局 Skill，稍后使用时再试:", error);
+      nextTryAt = performance.now() + PAUSE_MS;
     }));
+  }
 
   return {
     seedDefaults,

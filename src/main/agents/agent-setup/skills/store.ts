@@ -69,8 +69,13 @@ export function createSkillStore(ports: SkillsPorts) {
     const at = (name: string) =>
       existsSync(rootPath) ? resolveWithoutLinks(rootPath, join(configDir, name)) : join(configDir, name);
     return {
-      active: at("skills"),
-      inactive: at("skills-inactive"),
+      // Only who wants to know them is refused for such a link: what is decided lies elsewhere.
+      get active() {
+        return at("skills");
+      },
+      get inactive() {
+        return at("skills-inactive");
+      },
       linksWithin: mode === "project" ? rootPath : undefined,
       overridesPath: join(runtimeDir, "skill-overrides.json"),
       runtimeFolder: join(runtimeDir, "runtime-skills"),
