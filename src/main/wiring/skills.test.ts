@@ -313,19 +313,25 @@ test("what was changed in a shipped Skill's folder outlives its next version, on
   }
   const letters = "---\nname: docx\ndescription: 写\nversion: 1.0.1\n---\n信函都用这个抬头\n";
   fileAt(join(layout.globalSkillsDir, "builtin/builtin-docx/SKILL.md"), letters);
-  fileAt(join(layout.globalSkillsDir, "builtin/builtin-pdf/package.json"), {});
+  const beside = join(layout.globalSkillsDir, "builtin/builtin-pdf");
+  fileAt(join(beside, "package.json"), {});
+  fileAt(join(beside, "out/result.csv"), "1");
 
+  const told: string[][] = [];
   for (const version of ["1.1.0", "1.2.0"]) {
     await ship(version);
-    const { skills } = await startTestSessions(root);
+    const { skills, desktop } = await startTestSessions(root);
     const offered = async (workspace: string) =>
       (await skills.skillSetOf(workspace)).skills.map(({ path }) => readFileSync(join(path, "SKILL.md"), "utf8"));
     expect(await offered(slug)).toEqual([letters, expect.stringContaining(`做法 ${version}`)]);
     expect(await offered(other)).toEqual([expect.stringContaining("name: pdf")]);
+    told.push(desktop.dialogs.asked("showMessage").map(({ text }) => text));
     // The person has one of that name by now.
     fileAt(join(layout.globalSkillsDir, "builtin/builtin-docx/SKILL.md"), letters.replace("抬头", "落款"));
   }
   expect((await page.call("global-skill:list")).filter(({ type }) => type === "user-global")).toHaveLength(2);
+  expect(told).toEqual([[expect.stringMatching(/^「docx」在这里被改动过/)], []]);
+  expect(readFileSync(join(beside, "out/result.csv"), "utf8")).toBe("1");
 });
 
 test("a shipped Skill that cannot be brought up to date holds up no other, and is tried again after a pause", async () => {

@@ -46,11 +46,19 @@ const INSTALLED = new Set(["node_modules", "package.json", "package-lock.json", 
 
 const isShipped = (name: string) => isSkillContent(name) && !INSTALLED.has(name) && !GLOBAL_BOOKKEEPING.includes(name);
 
-/** Of a Skill that ships with the program, the same on every system. Links were put there by the user, and count. */
-export async function hashDirectoryContent(folder: string): Promise<string> {
+/** The files that count for `hashDirectoryContent`. */
+export const listDirectoryContent = async (folder: string): Promise<string[]> =>
+  (await filesIn(folder, isShipped)).map(({ path }) => path);
+
+/**
+ * Of a Skill that ships with the program, the same on every system. Links were put there by the user, and count. `only`
+ * leaves out all other files.
+ */
+export async function hashDirectoryContent(folder: string, only?: readonly string[]): Promise<string> {
   const hash = createHash("sha256");
   const pace = createPace();
   for (const { path, isLink } of await filesIn(folder, isShipped)) {
+    if (only && !only.includes(path)) continue;
     await pace();
     hash.update(path).update("\0");
     if (isLink) hash.update("link to ").update(await readlink(join(folder, path)));

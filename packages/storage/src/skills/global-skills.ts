@@ -3,7 +3,7 @@
  * named after its id, with a record of ours in it; an index tells which there are, and in which order.
  */
 import { existsSync } from "node:fs";
-import { readdir } from "node:fs/promises";
+import { cp, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { isRecord } from "@riziro/shared";
 import { assertSafePathSegment, isSafePathSegment, toSlugKey } from "@riziro/shared/paths";
@@ -24,6 +24,7 @@ import {
   GLOBAL_BOOKKEEPING,
   GLOBAL_RECORD_FILE,
   hashDirectoryContent,
+  listDirectoryContent,
 } from "./content-hash";
 import { readReleases } from "./default-skills";
 import { describeSkill, isSkillFolder } from "./skill-files";
@@ -33,8 +34,12 @@ export type GlobalSkill = StoredGlobalSkill & LocatedGlobalSkill;
 
 export type GlobalSkills = ReturnType<typeof createGlobalSkills>;
 
-/** Two ids of global Skills: the first is to be off wherever the second one is. */
-type SwitchLike = (skillId: string, other: string) => void;
+interface SyncPorts {
+  /** Two ids of global Skills: the first is to be off wherever the second one is. */
+  switchLike(skillId: string, other: string): void;
+  /** What was changed in a shipped Skill is now in force in its place. */
+  kept(name: string): void;
+}
 
 const FOLDERS = { "user-global": "user", "builtin-meta": "builtin" } as const satisfies Record<GlobalSkillType, string>;
 const TYPES = Object.keys(FOLDERS) as GlobalSkillType[];
@@ -139,36 +144,44 @@ export function createGlobalSkills(directory: string) {
 
   /**
    * What was changed in the folder of a shipped Skill goes on as the person's own, and wins over the shipped one of its
-   * name. `switchLike` is told before it is there, to have it off where the shipped one was.
+   * name. Answers the files that were only put beside the Skill's own: they stay there.
    */
   async function keepChanged(
     { path, ...record }: GlobalSkill,
     release: string | undefined,
-    switchLike: SwitchLike | undefined,
-  ): Promise<void> {
+    shipped: string,
+    ports: SyncPorts | undefined,
+  ): Promise<string[]> {
     // Nobody can tell any more what an unknown version held, and without its text it is no Skill.
-    if (!release || !isSkillFolder(path)) return;
+    if (!release || !isSkillFolder(path)) return [];
     const hash = await hashDirectoryContent(path);
-    if (hash === release) return;
+    if (hash === release) return [];
+    const ofSkill = await listDirectoryContent(shipped);
+    if ((await hashDirectoryContent(path, ofSkill)) === release) {
+      return (await listDirectoryContent(path)).filter((file) => !ofSkill.includes(file));
+    }
     const skillId = `${record.slug}-${hash.slice(0, 16)}`;
     // The program was killed before it could go on.
-    if (readGlobalSkillRecord(skillId, "user-global")) return;
+    if (readGlobalSkillRecord(skillId, "user-global")) return [];
     const source = { sourceSkillId: record.skillId, sourceSkillType: record.type, sourceVersion: record.version };
     const copiedAt = new Date().toISOString();
     const own = buildGlobalSkillRecord(path, skillId, "user-global", { ...source, copiedAt });
     const taken = new Set(list().flatMap(({ type, slug }) => (type === "user-global" ? toSlugKey(slug) : [])));
     const isTaken = taken.has(toSlugKey(record.slug));
     const slug = isTaken ? skillId : record.slug;
-    // Two of the same kind would get into each other's way, so the second one waits until the person wants it.
-    if (!isTaken) switchLike?.(skillId, record.skillId);
+    // Two of the same kind would get into each other's way, so the second one waits until the person wants it. The first
+    // one is off where the shipped one was, from the moment in which it is there.
+    if (!isTaken) ports?.switchLike(skillId, record.skillId);
     await put({ ...own, slug, ...(isTaken && { awaitsPerson: true }) }, (folder) =>
       copySkillDirectory(path, folder, { exclude: GLOBAL_BOOKKEEPING, keepsLinks: true }),
     );
     console.info(`[全局 Skill] 内置 Skill 被改动过，已保留为自己的全局 Skill: ${slug}`);
+    if (!isTaken) ports?.kept(own.name);
+    return [];
   }
 
   /** Brings those that ship with the program up to date, also down to an older version. Answers which ones could not be. */
-  async function syncBuiltinGlobalSkills(builtinFolder: string, switchLike?: SwitchLike): Promise<string[]> {
+  async function syncBuiltinGlobalSkills(builtinFolder: string, ports?: SyncPorts): Promise<string[]> {
     const failed: string[] = [];
     if (!existsSync(builtinFolder)) return failed;
     const known = index.read().value.skills;
@@ -182,9 +195,14 @@ export function createGlobalSkills(directory: string) {
       try {
         const record = readGlobalSkillRecord(skillId, "builtin-meta");
         if (record?.version !== describeSkill(shipped).version) {
-          if (record) await keepChanged(located(record), releases[slug]?.[record.version], switchLike);
+          const release = record && releases[slug]?.[record.version];
+          const beside = record ? await keepChanged(located(record), release, shipped, ports) : [];
           const next = { ...buildGlobalSkillRecord(shipped, skillId, "builtin-meta"), slug };
-          await put(next, (folder) => copySkillDirectory(shipped, folder, { exclude: [GLOBAL_RECORD_FILE] }));
+          await put(next, async (folder) => {
+            await copySkillDirectory(shipped, folder, { exclude: [GLOBAL_RECORD_FILE] });
+            const former = pathOf(skillId, "builtin-meta");
+            for (const file of beside) await cp(join(former, file), join(folder, file), { verbatimSymlinks: true });
+          });
         } else if (known[skillId]?.version !== record.version) {
           addToIndex(record);
         }

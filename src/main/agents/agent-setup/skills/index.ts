@@ -10,6 +10,7 @@ import {
   runSkillSystemMigration,
   seedDefaultSkills,
 } from "@riziro/storage/skills";
+import { nameSome } from "@riziro/shared";
 import { mergeSkillSets } from "@riziro/shared/skills";
 import { createCardReminders } from "./card-reminders";
 import type { Skills } from "./interface";
@@ -59,9 +60,17 @@ export function createSkills(ports: SkillsPorts): SkillsFeature {
   async function prepare(): Promise<void> {
     await seedDefaults();
     await store.settleReplacements();
-    const failed = await globals.syncBuiltinGlobalSkills(ports.builtinDirectory, (skillId, other) =>
-      workspaces.decideEverywhere(skillId, (_, decided) => ({ enabled: decided[other]?.enabled ?? true })),
-    );
+    const kept: string[] = [];
+    const failed = await globals.syncBuiltinGlobalSkills(ports.builtinDirectory, {
+      switchLike: (skillId, other) =>
+        workspaces.decideEverywhere(skillId, (_, decided) => ({ enabled: decided[other]?.enabled ?? true })),
+      kept: (name) => kept.push(`「${name}」`),
+    });
+    if (kept.length > 0) {
+      const title = "改动过的内置 Skill 有了新版本";
+      const text = `${nameSome(kept, "个 Skill")}在这里被改动过。改动过的已留作你自己的全局 Skill，继续使用；停用或删除它，就改用新版本。`;
+      void ports.dialogs.showMessage({ kind: "info", title, text }).catch(() => {});
+    }
     const { skillMigrationPath: statePath, defaultSkillsDir: masterDirectory } = ports.layout;
     const isProject = (slug: string) => store.workspaceOf(slug).storageMode === "project";
     const { placesOf } = store;

@@ -39,7 +39,7 @@ export interface SkillsPorts {
   sessions: Pick<Sessions, "listWorkspaces" | "approvals"> & {
     storageOf(workspace: AgentWorkspace): WorkspaceStorage;
   };
-  dialogs: Pick<Dialogs, "openFiles">;
+  dialogs: Pick<Dialogs, "openFiles" | "showMessage">;
   /** Every window must load them again. */
   skillsChanged(): void;
 }
