@@ -149,6 +149,9 @@ test("another computer's plugins come with their data and places, and are asked 
     false,
     false,
   ]);
+  rmSync(at("plugins", ID, "plugin.json"));
+  expect(await plugins.merge(at("packed"), index, () => {})).toBe(true);
+  expect(await listed()).toMatchObject({ asks: "new" });
 });
 
 test("a page has a small window of its own, which goes with the plugin's rights", async () => {
@@ -231,6 +234,14 @@ test("a plugin that a new version of the program cannot read keeps secrets and r
   expect(await listed()).toMatchObject({ enabled: true, enteredCredentials: ["key"] });
   expect(await listed()).not.toHaveProperty("asks");
   expect(await page.call("plugin:list-unreadable")).toEqual([]);
+
+  rmSync(at("plugins", ID, "plugin.json"));
+  expect(await listed()).toBeUndefined();
+  expect(await page.call("plugin:list-unreadable")).toMatchObject([{ id: ID }]);
+  const next = put({ ...version("2.0.0"), "a.js": "2" }, "next");
+  expect(await install(next)).toMatchObject({ status: "conflict" });
+  expect(await install(next, true)).toMatchObject({ status: "updated" });
+  expect(await listed()).toMatchObject({ enabled: true, enteredCredentials: ["key"], asks: "changed" });
 
   await start("3.0.0");
   expect(await page.call("plugin:remove", ID)).toMatchObject({ status: "removed" });

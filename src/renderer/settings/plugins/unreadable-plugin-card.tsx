@@ -17,7 +17,9 @@ export function UnreadablePluginCard({ id, reason }: UnreadablePlugin) {
         <span className="flex-1" />
         <IconButton label={`卸载 ${id}`} icon={<Trash2 />} isBusy={isChanging} onClick={() => setIsAsked(true)} />
       </header>
-      <p className="text-caption wrap-anywhere text-muted-foreground">{reason}。安装它的新版本后，授权和数据都还在。</p>
+      <p className="text-caption wrap-anywhere text-muted-foreground">
+        {reason}。安装它的新版本后，凭据和数据都还在；授权可能要重新确认。
+      </p>
       <ConfirmedRemoval id={id} name={id} isOpen={isAsked} onClose={() => setIsAsked(false)} />
     </article>
   );

@@ -54,14 +54,18 @@ export function createPluginChanges(ports: PluginChangesPorts) {
     return { ok: true, status, message, ...(plugin && { plugin: withoutPackage(plugin) }) };
   }
 
+  /** Also one that this version of the program cannot read. */
+  const isInstalled = (id: string) => registry.entryOf(id) !== undefined && existsSync(library.placeOf(id));
+
   async function put(found: PluginPackage, replace: boolean): Promise<PluginOperationResult> {
     const { id, name } = found.manifest;
     const target = library.placeOf(id);
     const usable = await library.readNow(id);
     const entry = registry.entryOf(id);
-    // A plugin that is too old for this version of the program is still there, with all that the person has given it.
-    const existing = usable?.package ?? (entry && (await readContent(target).catch(() => undefined)));
-    if (existing && !replace) {
+    const isThere = usable !== undefined || isInstalled(id);
+    // Its rights go on only if it is still what the person has allowed.
+    const before = usable?.package ?? (isThere && (await readContent(target).catch(() => undefined)));
+    if (isThere && !replace) {
       const { name: present } = usable?.manifest ?? found.manifest;
       return { ok: false, status: "conflict", message: `插件「${present}」已存在，请确认替换` };
     }
@@ -77,20 +81,20 @@ export function createPluginChanges(ports: PluginChangesPorts) {
       }
       copy = await readPackage(next, applicationVersion);
       if (copy.content !== found.content) throw new Error("插件包在安装时发生了变化");
-      if (existing) ports.stop(id);
+      if (isThere) ports.stop(id);
       else ports.forget(id);
     }
     function commit(): void {
       const { enabled, installedAt } = usable ?? entry ?? newEntry();
       registry.set(id, {
         ...newEntry(),
-        ...(existing && { enabled, installedAt }),
+        ...(isThere && { enabled, installedAt }),
         ...(entry?.pagePlacements && { pagePlacements: entry.pagePlacements }),
       });
-      if (existing) ports.replaced(existing, copy);
+      if (before) ports.replaced(before, copy);
     }
     await replaceFolder(target, fill, { commit });
-    return existing ? done("updated", id, `已更新插件「${name}」`) : done("installed", id, `已安装插件「${name}」`);
+    return isThere ? done("updated", id, `已更新插件「${name}」`) : done("installed", id, `已安装插件「${name}」`);
   }
 
   async function installFrom(source: string, replace: boolean): Promise<PluginOperationResult> {
@@ -126,7 +130,9 @@ export function createPluginChanges(ports: PluginChangesPorts) {
       for (const id of (await foldersIn(packed)).filter(isPluginId)) {
         const result = await answering("安装失败", async () => {
           const found = await readPackage(join(packed, id), applicationVersion);
-          const installed = await put(found, false);
+          // It mends one that is broken here.
+          const isWhole = await readContent(library.placeOf(found.manifest.id)).catch(() => undefined);
+          const installed = await put(found, !isWhole);
           const plugin = installed.ok && (await library.readNow(id));
           if (plugin && arranged[id]) decide(plugin, arranged[id]);
           return installed;
@@ -143,9 +149,7 @@ export function createPluginChanges(ports: PluginChangesPorts) {
     remove: (id: string) =>
       answering("卸载失败", async () => {
         const plugin = await library.readNow(id);
-        // Also one that this version of the program cannot read.
-        const isThere = plugin ?? (isPluginId(id) && registry.entryOf(id) && existsSync(library.placeOf(id)));
-        if (!isThere) return refused("插件不存在");
+        if (!plugin && !(isPluginId(id) && isInstalled(id))) return refused("插件不存在");
         ports.stop(id);
         await removeFolder(library.placeOf(id), () => registry.remove(id));
         ports.forget(id);
