@@ -209,3 +209,30 @@ test("what was said in a project whose disk has died comes back from a backup, i
   await host.turn("第二句");
   expect(host.asked().at(-1)).toContain("第一句");
 });
+
+test("who has only a shared package of a dead project's words reads which workspace takes them", async ({
+  expect,
+  onTestFinished,
+  skip,
+}) => {
+  skip(Boolean(process.env.ON_CORE), "while a Core has the data, nothing is packed here");
+  const host = await startAgentHost("pi", { project: true });
+  onTestFinished(host.end);
+  const { page, cwd, workspace, sessionId } = host;
+  await host.turn("第一句");
+  const workspaceSelections = [{ workspaceId: workspace.id }];
+  const { path } = await exported(host, "ours.riziro-share", { mode: "share", workspaceSelections });
+  rmSync(cwd, { recursive: true });
+  const into = async (choice: { action: "create" } | { action: "merge"; targetWorkspaceId: string }) => {
+    const { tempDir, manifest } = await opened(host, path);
+    const workspaceMappings = [{ sourceSlug: workspace.slug, ...choice }];
+    return page.call("migration:confirmImport", { tempDir, manifest, pathMappings: {}, workspaceMappings });
+  };
+  const advice = expect.stringContaining("先从 Riziro 移除那个项目，再导入，并选择“新建工作区”");
+  expect((await imported(host, path)).warnings).toContainEqual(advice);
+  await page.call("agent:remove-project-workspace", workspace.id);
+  const [other] = await page.call("agent:list-workspaces");
+  expect((await into({ action: "merge", targetWorkspaceId: other!.id })).warnings).toContainEqual(advice);
+  expect((await into({ action: "create" })).restored).toContain("Agent 会话");
+  expect(JSON.stringify(await page.call("agent:get-sdk-messages", sessionId, { tail: 50 }))).toContain("第一句");
+});

@@ -36,7 +36,7 @@ import { removeImport, unfinishedImports, type ImportJournal } from "./journal";
 import { mergeFiles, type MergeOptions } from "./merge-files";
 import { isWorkspaceThere, planWorkspaces, renamedIds, renamedSlugs, type PlannedWorkspace } from "./plan";
 import { refillEmptied } from "./refill-emptied";
-import { IF_LOST, restoreConversations, restoreSessions, restoreTexts } from "./sessions";
+import { ifLost, restoreConversations, restoreSessions, restoreTexts } from "./sessions";
 import { readJson } from "./read-json";
 
 /** Where the person finds what a package has otherwise than this computer. */
@@ -226,7 +226,7 @@ async function restore(
   async function restoreWorkspace(planned: PlannedWorkspace): Promise<void> {
     const { target, prefix, sourceSlug, hasProjectFiles, isAway } = planned;
     if (!isWorkspaceThere(target)) {
-      warn(`项目「${target.name}」的文件夹不在原处，它的内容没有导入。${IF_LOST}`);
+      warn(`项目「${target.name}」的文件夹不在原处，它的内容没有导入。${ifLost(isPersonal)}`);
       return;
     }
     const unpacked = join(folder, prefix);

@@ -16,8 +16,12 @@ import { mergeFiles, type MergeOptions } from "./merge-files";
 import { isWorkspaceThere, recordsIn, type PlannedWorkspace } from "./plan";
 import { readJson } from "./read-json";
 
-/** What is away may come back with all that is newer in it, so only the person can give it up. */
-export const IF_LOST = "找回文件夹后再导入一次，会补齐；找不回了，就先从 Riziro 移除那个项目，再导入。";
+/**
+ * What is away may come back with all that is newer in it, so only the person can give it up. Others' words go on in no
+ * workspace that is here already.
+ */
+export const ifLost = (isOwn: boolean): string =>
+  `找回文件夹后再导入一次，会补齐；找不回了，就先从 Riziro 移除那个项目，再导入${isOwn ? "" : "，并选择“新建工作区”"}。`;
 
 interface Restoring {
   /** The person has packed it themselves. */
@@ -133,7 +137,7 @@ export async function restoreSessions(
       awayTitles.map((title) => `「${title}」`),
       "个会话",
     );
-    merge.warn(`${all}没有导入：所属项目已移除，或它的文件夹不在原处。${IF_LOST}`);
+    merge.warn(`${all}没有导入：所属项目已移除，或它的文件夹不在原处。${ifLost(isOwn)}`);
   }
   for (const { target } of ids.length > 0 ? plan : []) {
     if (target.rootPath) (await sessions.reconcileProject(target.id)).forEach(merge.warn);
