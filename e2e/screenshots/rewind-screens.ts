@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { writeFileSync } from "node:fs";
 import path from "node:path";
 import type { Page } from "playwright-core";
@@ -42,12 +43,53 @@ const story: Pick<Screen, "agent" | "replies"> = {
   ].map((script) => ({ ...script, when: ({ toolNames }) => toolNames.length > 0 })),
 };
 
+const projectOf = async (page: Page) =>
+  (await page.evaluate(() => window.desktopAPI.listAgentWorkspaces())).find(({ rootPath }) => rootPath)!.rootPath!;
+
+const REPOSITORY = [
+  "git init -qb main",
+  "git config user.name 王一",
+  "git config user.email a@b",
+  "echo .riziro > .gitignore",
+  "git add .",
+  "git commit -qm 开始",
+  "git checkout -qb 同事",
+  "echo > 同事.md",
+  "git add .",
+  "git commit -qm 同事的改动",
+  "git checkout -qb 试验",
+  "git commit -q --allow-empty -m 试验",
+  "git checkout -q main",
+  "echo 我的 >> README.md",
+  "git stash -q",
+].join(" && ");
+/** Git tells whole seconds. */
+const IN_GIT =
+  "sleep 1.1; git merge -q 同事; git commit -q --allow-empty -m 记录; git stash pop -q; git merge -q --no-commit 试验";
+
+const inGit: Pick<Screen, "agent" | "replies"> = {
+  agent: { project: true, permissionMode: "bypassPermissions", files: { "README.md": "说明\n" } },
+  replies: [reply({ say: "好的。" }), reply(bash(IN_GIT)), reply({ say: "同事的改动已经合并。" })].map((script) => ({
+    ...script,
+    when: ({ toolNames }) => toolNames.length > 0,
+  })),
+};
+
+async function askInGit(page: Page): Promise<string> {
+  const folder = await projectOf(page);
+  execFileSync("bash", ["-c", REPOSITORY], { cwd: folder });
+  await askAgent(page, "你好");
+  await askAgent(page, "合并同事的改动，把我放着的也取出来");
+  await page.getByRole("button", { name: "回退到这里" }).first().click();
+  await page.getByRole("dialog").getByText("会停在 main").waitFor();
+  return folder;
+}
+
 async function work(page: Page): Promise<void> {
   await askAgent(page, "先看看这个项目是做什么的");
   await askAgent(page, "给购物车加上满一百减十的规则，顺便把文档里的说明也改一下");
   await askAgent(page, "再补一个测试，把没用的图片删掉");
-  const workspaces = await page.evaluate(() => window.desktopAPI.listAgentWorkspaces());
-  const folder = workspaces.find(({ rootPath }) => rootPath)!.rootPath!;
+  const folder = await projectOf(page);
   writeFileSync(path.join(folder, "README.md"), lines("新的说明", "我自己写的结尾"));
   writeFileSync(path.join(folder, "文档/折扣规则.md"), "我自己的");
 }
@@ -66,6 +108,17 @@ export const rewindScreens: Screen[] = [
     async show(page) {
       await ask(page);
       await page.getByRole("button", { name: "README.md 的其他版本" }).click();
+    },
+  },
+  { name: "rewind-git", ...inGit, show: async (page) => void (await askInGit(page)) },
+  {
+    name: "rewind-git-done",
+    ...inGit,
+    async show(page) {
+      // Another git at work, which lets nobody call off its merge.
+      writeFileSync(path.join(await askInGit(page), ".git/index.lock"), "");
+      await press(page, "回退");
+      await page.getByRole("dialog").getByText("没能取消").waitFor();
     },
   },
   {

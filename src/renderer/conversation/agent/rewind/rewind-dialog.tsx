@@ -199,7 +199,7 @@ function stateAfter(items: readonly RewindPlanItem[], isDone: boolean): string {
 const OPERATIONS = { merge: "合并", rebase: "变基", "cherry-pick": "拣选", revert: "还原" };
 
 function FilesSection({ rewinding, onInclude }: { rewinding: Rewinding; onInclude(itemIds: Set<string>): void }) {
-  const { plan, files, filesRefusal, result, work } = rewinding;
+  const { order, plan, files, filesRefusal, result, work } = rewinding;
   const items = result ? result.items : shownFilesOf(rewinding);
   if (filesRefusal) {
     return (
@@ -249,7 +249,8 @@ function FilesSection({ rewinding, onInclude }: { rewinding: Rewinding; onInclud
           </Notice>
         ) : (
           <Notice key={root} title={`没有完成的 Git ${OPERATIONS[kind]}${result ? "已经" : "会"}一并取消`}>
-            它是在这些轮次里开始的。Git {result ? "已经" : "会"}回到{OPERATIONS[kind]}之前，撤销回退时再接着来。
+            它是在这些轮次里开始的。Git {result ? "已经" : "会"}回到{OPERATIONS[kind]}之前
+            {order.resend === undefined && "，撤销回退时再接着来"}。
           </Notice>
         ),
       )}
