@@ -1,5 +1,5 @@
 /** Moments that last too short to be met with a real agent. */
-import type { AgentSendRequest, AgentSessionRecord } from "@riziro/shared/messages";
+import type { AgentSendRequest, AgentSessionRecord, PlacedFile } from "@riziro/shared/messages";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createDepartures } from "./departures";
 import { createLists } from "./lists";
@@ -14,6 +14,7 @@ const host = {
   send: vi.fn(async (_: AgentSendRequest) => {}),
   join: async () => {},
 };
+const place = vi.fn(async (): Promise<PlacedFile | undefined> => undefined);
 const tellPerson = vi.fn();
 
 beforeEach(() => {
@@ -33,7 +34,7 @@ async function begin(...texts: string[]) {
   const progress = createProgress({ isRunning: () => false, changed: () => {} });
   const departures = createDepartures(
     {
-      heldFiles: { place: async () => undefined, forget: async () => {} },
+      heldFiles: { place, forget: async () => {} },
       hostOf: () => host,
       ownerOf: () => undefined,
       tellPerson,
@@ -42,7 +43,7 @@ async function begin(...texts: string[]) {
   );
   await lists.change(SESSION, () => texts.map((text) => ({ id: text, text, attachments: [] })));
   progress.goOn(SESSION);
-  return { progress, departures, left: async () => (await lists.read(SESSION)).map(({ text }) => text) };
+  return { lists, progress, departures, left: async () => (await lists.read(SESSION)).map(({ text }) => text) };
 }
 const sent = () => host.send.mock.calls.map(([{ userMessage }]) => userMessage);
 
@@ -56,6 +57,22 @@ test("a stop calls back what is still on its way to the agent", async () => {
   departures.callBack(SESSION, undefined);
   reached.resolve({} as AgentSessionRecord);
   await vi.waitUntil(() => departures.leavingSince("一") === undefined);
+  expect([sent(), await left(), tellPerson.mock.calls]).toEqual([[], ["一"], []]);
+});
+
+test("a message that is stopped while its files are on their way waits again at once", async () => {
+  const { lists, progress, departures, left } = await begin();
+  const file = { id: "f", filename: "片.mp4", mediaType: "video/mp4", size: 4, localPath: "held:s/f" };
+  await lists.change(SESSION, () => [{ id: "一", text: "一", attachments: [file] }]);
+  const placing = Promise.withResolvers<PlacedFile>();
+  place.mockReturnValueOnce(placing.promise);
+  departures.goOn(SESSION);
+  await vi.waitUntil(() => place.mock.calls.length === 1);
+  progress.stop(SESSION);
+  departures.callBack(SESSION, undefined);
+  await vi.waitUntil(() => departures.leavingSince("一") === undefined);
+  placing.resolve({ filename: "片.mp4", path: "/片.mp4" });
+  await new Promise((resolve) => setTimeout(resolve, 20));
   expect([sent(), await left(), tellPerson.mock.calls]).toEqual([[], ["一"], []]);
 });
 

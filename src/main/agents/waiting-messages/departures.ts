@@ -34,6 +34,12 @@ export interface DeparturePorts {
 
 const STOPPED = new Error("已停止");
 
+/** A message on its way to the agent. The signal tells that the person has stopped the session since. */
+interface Departure {
+  startedAt: number;
+  signal: AbortSignal;
+}
+
 /** A session can be refused for a moment without a turn that runs there, such as during a rewind. */
 const [BUSY_WAIT_MS, MOST_TRIES] = [250, 40];
 
@@ -42,18 +48,12 @@ export function createDepartures(
   { heldFiles, hostOf, ownerOf, tellPerson }: DeparturePorts,
   { lists, progress }: { lists: WaitingLists; progress: Progress },
 ) {
-  /** By id, since when it is on its way. */
-  const leaving = new Map<string, number>();
+  /** By id, what is on its way, and since when. */
+  const leaving = new Map<string, { sessionId: string; startedAt: number; stop: AbortController }>();
   /** Sessions that could have taken another message while one was on its way. */
   const missed = new Set<string>();
   /** By session, the run whose end its last message has waited for. */
   const predecessors = new Map<string, string | undefined>();
-  const stops = new Map<string, object>();
-  /** Tells later whether the person has stopped the session since. */
-  function markStops(sessionId: string): () => boolean {
-    const before = stops.get(sessionId);
-    return () => stops.get(sessionId) === before;
-  }
   const isBusy = (sessionId: string) => ownerOf(sessionId)?.isWaiting === false;
 
   async function requestFor(sessionId: string, message: AgentMessage) {
@@ -67,13 +67,10 @@ export function createDepartures(
     };
   }
 
-  async function beginTurn(sessionId: string, message: AgentMessage, startedAt: number): Promise<void> {
+  async function beginTurn(sessionId: string, message: AgentMessage, { startedAt, signal }: Departure): Promise<void> {
     const host = hostOf(sessionId);
-    const isWanted = markStops(sessionId);
-    const request = await requestFor(sessionId, message);
-    const session = await host.getSession(sessionId);
-    // It can take a while until the message's files are where the agent reads them.
-    if (!isWanted()) throw STOPPED;
+    const request = await unlessStopped(signal, requestFor(sessionId, message));
+    const session = await unlessStopped(signal, host.getSession(sessionId));
     await host.send({
       ...request,
       startedAt,
@@ -89,13 +86,14 @@ export function createDepartures(
   async function leave(
     sessionId: string,
     message: AgentMessage,
-    send: (startedAt: number) => Promise<void>,
+    send: (departure: Departure) => Promise<void>,
   ): Promise<void> {
     const startedAt = Date.now();
-    leaving.set(message.id, startedAt);
+    const stop = new AbortController();
+    leaving.set(message.id, { sessionId, startedAt, stop });
     lists.showAnew(sessionId);
     try {
-      await send(startedAt);
+      await send({ startedAt, signal: stop.signal });
       await lists
         .change(sessionId, (messages) => messages.filter(({ id }) => id !== message.id))
         .catch((error: unknown) => {
@@ -122,9 +120,9 @@ export function createDepartures(
     if (leaving.has(next.id)) return void missed.add(sessionId);
     const predecessor = progress.lastRunOf(sessionId);
     try {
-      await leave(sessionId, next, async (startedAt) => {
+      await leave(sessionId, next, async (departure) => {
         predecessors.set(sessionId, predecessor);
-        await beginTurn(sessionId, next, startedAt);
+        await beginTurn(sessionId, next, departure);
       });
     } catch (error) {
       // What has been written since the stop goes all the same.
@@ -143,23 +141,23 @@ export function createDepartures(
   async function sendNow(sessionId: string, id: string): Promise<void> {
     const message = (await lists.read(sessionId)).find((each) => each.id === id);
     if (!message || leaving.has(id)) return;
-    await leave(sessionId, message, async (startedAt) => {
-      if (!isBusy(sessionId)) return beginTurn(sessionId, message, startedAt);
+    await leave(sessionId, message, async (departure) => {
+      if (!isBusy(sessionId)) return beginTurn(sessionId, message, departure);
       if (isCompaction(message)) throw new Error("本轮结束后才能压缩上下文");
-      const isWanted = markStops(sessionId);
+      const request = await unlessStopped(departure.signal, requestFor(sessionId, message));
       try {
-        await hostOf(sessionId).join({ ...(await requestFor(sessionId, message)), interrupt: true });
+        await hostOf(sessionId).join({ ...request, interrupt: true });
       } catch (error) {
         // The turn has ended meanwhile.
-        if (isBusy(sessionId) || !isWanted()) throw error;
-        await beginTurn(sessionId, message, startedAt);
+        if (isBusy(sessionId) || departure.signal.aborted) throw error;
+        await beginTurn(sessionId, message, departure);
       }
     });
   }
 
   return {
     /** Since when it is on its way. */
-    leavingSince: (id: string) => leaving.get(id),
+    leavingSince: (id: string) => leaving.get(id)?.startedAt,
     goOn,
     async sendNow(sessionId: string, id: string): Promise<void> {
       try {
@@ -172,10 +170,19 @@ export function createDepartures(
     },
     /** Nothing that is not there yet arrives. Answers whether what runs there now has only waited for the end of this run. */
     callBack(sessionId: string, runId: string | undefined): boolean {
-      stops.set(sessionId, {});
+      for (const departure of leaving.values()) if (departure.sessionId === sessionId) departure.stop.abort();
       return runId !== undefined && predecessors.get(sessionId) === runId;
     },
   };
+}
+
+/** It can take minutes until a message's files are where the agent reads them. The next try finds them there. */
+function unlessStopped<Work>(signal: AbortSignal, work: Work): Promise<Awaited<Work>> {
+  const stopped = new Promise<never>((_, reject) => {
+    if (signal.aborted) reject(STOPPED);
+    signal.addEventListener("abort", () => reject(STOPPED));
+  });
+  return Promise.race([work, stopped]);
 }
 
 const logFailure = (sessionId: string) => (error: unknown) =>
