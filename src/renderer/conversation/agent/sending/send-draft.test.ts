@@ -18,7 +18,12 @@ const host = vi.hoisted(() => ({
   getGoal: vi.fn(async (): Promise<Partial<AgentGoal> | null> => null),
   startGoal: vi.fn(async () => {}),
   sent: [] as string[],
-  sendAgentMessage: async ({ userMessage }: AgentSendRequest) => void host.sent.push(userMessage),
+  taken: Promise.resolve(),
+  sendAgentMessage: async ({ userMessage }: AgentSendRequest) => {
+    host.sent.push(userMessage);
+    await host.taken;
+  },
+  stopAgent: async () => "stopped",
   addWaitingMessage: async (_: string, { text }: AgentMessage) => void host.sent.push(`排队：${text}`),
 }));
 vi.mock("../../../lib/desktop-api", () => ({
@@ -37,7 +42,7 @@ vi.mock("../../../lib/desktop-api", () => ({
 let store: ReturnType<typeof createStore>;
 beforeEach(() => {
   vi.clearAllMocks();
-  Object.assign(host, { placed: Promise.withResolvers(), sent: [] });
+  Object.assign(host, { placed: Promise.withResolvers(), sent: [], taken: Promise.resolve() });
   vi.spyOn(console, "error").mockImplementation(() => {});
   vi.stubGlobal("indexedDB", { databases: async () => [] });
   store = createStore();
@@ -110,4 +115,29 @@ test("a message that is stopped while its files are on their way is back at once
   host.placed.resolve(placed);
   await new Promise((resolve) => setTimeout(resolve, 20));
   expect(host.sent).toEqual([]);
+});
+
+test("a stop while the agent is being given a message returns what was written behind it, and not what comes later", async () => {
+  const taken = Promise.withResolvers<void>();
+  host.taken = taken.promise;
+  host.placed.resolve(placed);
+  const sending = ["整理成表", "发给客户", "再归档"].map((text) => sendDraft(store, "s", text));
+  await vi.waitFor(() => expect(host.sent).toHaveLength(1));
+  const attaching = vi.spyOn(agentTrayOf("s"), "arrival").mockReturnValue(taken.promise.then(() => true));
+  sending.push(sendDraft(store, "s", "附上发票"));
+  attaching.mockRestore();
+  await stopAgentRun(store, "s");
+  expect(draft()).toEqual(["发给客户\n\n再归档\n\n附上发票", []]);
+  sending.push(sendDraft(store, "s", "先别发"));
+  taken.resolve();
+  await Promise.all(sending);
+  expect(host.sent.slice(1)).toEqual([expect.stringContaining("先别发")]);
+  expect(draft()).toEqual(["发给客户\n\n再归档\n\n附上发票", []]);
+});
+
+test("what waits for files that cannot be attached returns in its order", async () => {
+  const attaching = vi.spyOn(agentTrayOf("s"), "arrival").mockReturnValue(Promise.resolve(false));
+  await Promise.all(["整理成表", "发给客户"].map((text) => sendDraft(store, "s", text)));
+  attaching.mockRestore();
+  expect(draft()).toEqual(["整理成表\n\n发给客户", ["报告.pdf"]]);
 });

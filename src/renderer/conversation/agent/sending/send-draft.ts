@@ -14,6 +14,10 @@ import { agentTrayOf, newMessage, returnToComposer } from "./agent-message";
 import { isListening, refusalText, sendTurn } from "./send-turn";
 
 const FILES_FIRST = "正在保存附件，完成后发送";
+const OTHERS_FIRST = "上一条消息还在发送，随后发送这一条";
+
+/** What waits until its files are attached. The oldest first, and all of it is younger than what stands in a line. */
+const attaching = new Set<{ sessionId: string; words: AgentMessage }>();
 
 /** Sends the text with the draft's files, or queues both behind a running turn. What fails returns to the composer. */
 export async function sendDraft(store: Store, sessionId: string, text: string): Promise<void> {
@@ -21,9 +25,13 @@ export async function sendDraft(store: Store, sessionId: string, text: string): 
   // Mostly nothing is waited for, and the message shows in the frame of the key press.
   const arrival = tray.arrival();
   if (arrival) {
-    const words = newMessage(text);
-    const giveBack = () => returnToComposer(store, sessionId, words);
-    if (!(await whileWaiting(FILES_FIRST, whileHeldHere(words, giveBack, arrival)))) return giveBack();
+    const one = { sessionId, words: newMessage(text) };
+    const giveBack = () => returnToComposer(store, sessionId, one.words);
+    attaching.add(one);
+    const hasArrived = await whileWaiting(FILES_FIRST, whileHeldHere(one.words, giveBack, arrival));
+    if (hasArrived === false) returnAttaching(store, sessionId);
+    attaching.delete(one);
+    if (!hasArrived) return;
   }
 
   const taken = tray.entries().filter(({ attachment }) => attachment);
@@ -31,6 +39,12 @@ export async function sendDraft(store: Store, sessionId: string, text: string): 
   tray.update((entries) => entries.filter((entry) => !taken.includes(entry)));
   const message = newMessage(text, attachmentsIn(taken));
   if (!(await submitAgentMessage(store, sessionId, message))) returnToComposer(store, sessionId, message);
+}
+
+function returnAttaching(store: Store, sessionId: string): void {
+  // Each returns in front of those that are there already.
+  for (const one of [...attaching].reverse())
+    if (one.sessionId === sessionId) returnToComposer(store, sessionId, one.words);
 }
 
 /** By session, messages whose files are on their way to it, and those that were written after them. The oldest first. */
@@ -50,11 +64,22 @@ export async function submitAgentMessage(store: Store, sessionId: string, messag
   const departure = before ? submitAfter(before, store, sessionId, message) : submit(store, sessionId, message);
   lines.set(sessionId, line.set(message, departure));
   const hasGone = await departure;
+  // One that has been returned has left the line, and what stands there now was written later.
+  if (!line.has(message)) return hasGone;
+  if (!hasGone) returnFollowers(store, sessionId);
   line.delete(message);
   if (line.size === 0) lines.delete(sessionId);
-  // Each returns in front of those that are there already.
-  if (!hasGone) for (const follower of [...line.keys()].reverse()) returnToComposer(store, sessionId, follower);
   return hasGone;
+}
+
+/** What waits in this page behind the message that is being sent is in the composer again. */
+export function returnFollowers(store: Store, sessionId: string): void {
+  returnAttaching(store, sessionId);
+  const line = lines.get(sessionId);
+  for (const follower of [...(line?.keys() ?? [])].slice(1).reverse()) {
+    line?.delete(follower);
+    returnToComposer(store, sessionId, follower);
+  }
 }
 
 async function submitAfter(
@@ -64,7 +89,7 @@ async function submitAfter(
   message: AgentMessage,
 ): Promise<boolean> {
   const giveBack = () => returnToComposer(store, sessionId, message);
-  const isNext = await whileWaiting(FILES_FIRST, whileHeldHere(message, giveBack, before));
+  const isNext = await whileWaiting(OTHERS_FIRST, whileHeldHere(message, giveBack, before));
   return isNext === true && submit(store, sessionId, message);
 }
 

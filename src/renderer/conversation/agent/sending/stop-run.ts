@@ -3,6 +3,7 @@ import { failureText } from "../../../lib/failure-text";
 import { toast } from "../../../lib/toast";
 import { markCore, type Store } from "../../../state";
 import { agentStateOf, childrenAtomOf, isAtWork, markStopping, settleRun } from "../../../state/agents";
+import { returnFollowers } from "./send-draft";
 import { callBack } from "./send-turn";
 
 const stopsInFlight = new Set<string>();
@@ -11,6 +12,8 @@ const stopsInFlight = new Set<string>();
 export async function stopAgentRun(store: Store, sessionId: string): Promise<void> {
   // What had not left yet is all that was to be stopped.
   if (callBack(sessionId) || stopsInFlight.has(sessionId)) return;
+  // The host knows nothing of it, and would take it for written after the stop.
+  returnFollowers(store, sessionId);
   const { stream, isBusy } = agentStateOf(sessionId);
   const { running, runId, startedAt } = store.get(stream);
   const isSameCore = markCore(store);
