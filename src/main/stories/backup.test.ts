@@ -166,6 +166,26 @@ test("a session's new files come along whatever their date, and what was deleted
   expect(filesIn(office.cwd).sort()).toEqual(["清单.md", "旧稿.md", "附录.md", "照片.md"].sort());
 });
 
+test("a file that an import could not bring comes with the next one, when nothing is in its way", async () => {
+  const [office, home] = [await start(), await start()];
+  await office.turn("蓝鲸");
+  await imported(home, (await exported(office, "first.riziro-backup")).path);
+  const cwd = join(home.layout.agentWorkspacesDir, "default", "sessions", office.sessionId);
+  // Too large to be laid beside the one that is here, and a folder has the name of the other.
+  const names = ["录像.mp4", "附录"];
+  for (const name of names) {
+    writeFileSync(join(office.cwd, name), Buffer.alloc(11 * 1024 * 1024, name));
+    utimesSync(join(office.cwd, name), new Date(2020, 1), new Date(2020, 1));
+  }
+  writeFileSync(join(cwd, "录像.mp4"), "家里的");
+  mkdirSync(join(cwd, "附录"));
+  const { path } = await exported(office, "second.riziro-backup");
+  expect((await imported(home, path)).warnings).toHaveLength(2);
+  for (const name of names) rmSync(join(cwd, name), { recursive: true });
+  expect(await imported(home, path)).toEqual({ success: true, restored: ["Agent 会话"] });
+  for (const name of names) expect(statSync(join(cwd, name)).size).toBe(11 * 1024 * 1024);
+});
+
 test("a todo that was changed on both computers is as it was left last, and stays readable as it was here", async () => {
   const [office, home] = [await start(), await start()];
   const create = (title: string) => office.page.call("planning:create-todo", { title });

@@ -119,8 +119,9 @@ async function restore(
     isReplaceable: ports.isStarterFile,
     async leaveOut(source, place) {
       leftOut.push(place);
-      const isSmall = (await stat(source)).size <= LARGEST_SET_ASIDE;
-      if (isSmall && leftOut.length <= MOST_SET_ASIDE) await copyAside(source, join(FROM_PACKAGE, nameOf(place)));
+      if (leftOut.length > MOST_SET_ASIDE || (await stat(source)).size > LARGEST_SET_ASIDE) return false;
+      await copyAside(source, join(FROM_PACKAGE, nameOf(place)));
+      return true;
     },
     assertGoingOn: () => signal.throwIfAborted(),
   };

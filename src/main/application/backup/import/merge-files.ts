@@ -26,8 +26,10 @@ export interface MergeOptions {
   assertGoingOn(): void;
   keep(path: string): Promise<void>;
   warn(text: string): void;
-  /** The file here stays, and the package has another one. */
-  leaveOut?(source: string, place: string): Promise<void>;
+  /** The file here stays, and the package has another one. Answers whether that has been laid elsewhere. */
+  leaveOut(source: string, place: string): Promise<boolean>;
+  /** It is still in the package alone. */
+  missed?(source: string): void;
 }
 
 /** A file, or a folder with all that it holds. Answers how many files are new here. */
@@ -55,7 +57,8 @@ export async function mergeFiles(source: string, target: string, options: MergeO
     // One link is as good as another, and none takes the place of a file.
     if (found.isSymbolicLink()) return 0;
     if (!(await isWorthReplacing(source, place, options))) {
-      if (!isSeen && options.leaveOut && !(await isSameFile(source, place))) await options.leaveOut(source, place);
+      const isOther = !isSeen && !(await isSameFile(source, place));
+      if (isOther && !(await options.leaveOut(source, place))) options.missed?.(source);
       return 0;
     }
     await options.keep(place);
@@ -63,6 +66,7 @@ export async function mergeFiles(source: string, target: string, options: MergeO
   } catch (error) {
     options.assertGoingOn();
     if (isDiskFull(error)) throw error;
+    options.missed?.(source);
     options.warn(`未恢复 ${target}: ${(error as Error).message}`);
     return 0;
   }

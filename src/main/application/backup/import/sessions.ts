@@ -60,6 +60,8 @@ export async function restoreSessions(
     const seenFilesPath = seenFilesPathOf(layout.seenFilesDir, session.id);
     const seen = await readSeenFiles(seenFilesPath);
     const arrived: string[] = [];
+    const missing = new Set<string>();
+    const missed = (file: string) => void missing.add(file);
     let files = 0;
     for (const { name, path } of sessions.packedDataOf(session)) {
       const source = join(folder, name);
@@ -71,12 +73,13 @@ export async function restoreSessions(
       if (isKnown && isFolder) {
         // What went on here has deleted files too. Only when all are gone, they were lost.
         const before = new Set(forms.flatMap(([file, form]) => (seen.has(form) ? join(source, file) : [])));
-        const options = { ...merge, root: dirname(path), prefersNewer: true };
+        const options = { ...merge, root: dirname(path), prefersNewer: true, missed };
         const isWhole = known === "all" && existsSync(path);
         files += await mergeFiles(source, path, isWhole ? { ...options, seen: before } : options);
       } else if (known !== "all") await putInPlace(source, path, { supersedes: isKnown });
       // What could not be placed comes the next time.
-      for (const [file, form] of forms.filter(([, one]) => !seen.has(one))) {
+      for (const [file, form] of forms) {
+        if (seen.has(form) || missing.has(join(source, file))) continue;
         if (await lstat(onDisk(join(path, file))).catch(() => undefined)) arrived.push(form);
       }
     }
