@@ -164,6 +164,11 @@ test("a session's new files come along whatever their date, and what was deleted
   write(cwd, "照片.md", "抄来的", longAgo);
   await bring(home, office);
   expect(filesIn(office.cwd).sort()).toEqual(["清单.md", "旧稿.md", "附录.md", "照片.md"].sort());
+
+  // An older copy has taken the place of a file that is unchanged there.
+  write(office.cwd, "清单.md", "换过的", longAgo);
+  expect(await bring(home, office)).toEqual({ success: true });
+  expect(readFileSync(join(office.cwd, "清单.md"), "utf8")).toBe("换过的");
 });
 
 test("a file that an import could not bring comes with the next one, when nothing is in its way", async () => {

@@ -56,7 +56,9 @@ export async function mergeFiles(source: string, target: string, options: MergeO
     }
     // One link is as good as another, and none takes the place of a file.
     if (found.isSymbolicLink()) return 0;
-    if (!(await isWorthReplacing(source, place, options))) {
+    // What has been here was exchanged since then, by one that can be a copy with an older date.
+    const prefersNewer = options.prefersNewer === true && !isSeen;
+    if (!(await isWorthReplacing(source, place, { ...options, prefersNewer }))) {
       const isOther = !isSeen && !(await isSameFile(source, place));
       if (isOther && !(await options.leaveOut(source, place))) options.missed?.(source);
       return 0;
