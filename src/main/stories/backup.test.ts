@@ -169,6 +169,19 @@ test("a session's new files come along whatever their date, and what was deleted
   write(office.cwd, "清单.md", "换过的", longAgo);
   expect(await bring(home, office)).toEqual({ success: true });
   expect(readFileSync(join(office.cwd, "清单.md"), "utf8")).toBe("换过的");
+
+  renameSync(join(office.cwd, "照片.md"), join(office.cwd, "照片 v2.md"));
+  await home.page.call("agent:send-message", {
+    sessionId: office.sessionId,
+    userMessage: "在家接着说",
+    channelId: office.channelId,
+    modelId: "riziro-small",
+    uuid: crypto.randomUUID(),
+  });
+  await until(() => endsHeardBy(home.page).length > 0);
+  await bring(home, office);
+  expect(JSON.stringify(await office.log())).toContain("在家接着说");
+  expect(filesIn(office.cwd).sort()).toEqual(["清单.md", "旧稿.md", "附录.md", "照片 v2.md"].sort());
 });
 
 test("a file that an import could not bring comes with the next one, when nothing is in its way", async () => {

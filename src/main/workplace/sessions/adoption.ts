@@ -31,6 +31,7 @@ const LOCK = { running: "会话正在运行", meanwhile: "正在导入这个会�
 interface Behind {
   session: StoredAgentSession;
   record: HeldSession;
+  known: "lost" | "part";
   /** Of its log here, when it was compared. */
   stamp: string | undefined;
 }
@@ -69,7 +70,8 @@ export async function adoptSessions(
     const relation = statSync(log).size === 0 ? "complete" : await compareLogs(own, log);
     // What a rewind has taken back here is not what went on elsewhere.
     const wentOn = () => isNewer(record, { ...session }) || statSync(log).mtimeMs > statSync(own).mtimeMs;
-    if (relation === "lost" || (relation === "behind" && isOwn && wentOn())) behind.push({ session, record, stamp });
+    if (relation === "lost") behind.push({ session, record, known: "lost", stamp });
+    else if (relation === "behind" && isOwn && wentOn()) behind.push({ session, record, known: "part", stamp });
     else if (relation !== "complete") partedTitles.push(session.title);
     else if (isOwn) complete.push(session);
   }
@@ -102,13 +104,13 @@ export async function adoptSessions(
   const newcomers: StoredAgentSession[] = [];
 
   /** False when somebody works in it, or has since it was compared. */
-  async function catchUp({ session, record, stamp }: Behind): Promise<boolean> {
+  async function catchUp({ session, record, known, stamp }: Behind): Promise<boolean> {
     const { id } = session;
     async function placeNews(): Promise<boolean> {
       const own = parts.logOf(id);
       const now = index.get(id);
       if (!own || !now || parts.isBusy(id) || fileStamp(own) !== stamp) return false;
-      const memory = await place(session, folders.of(session), "part");
+      const memory = await place(session, folders.of(session), known);
       parts.logWasExchanged(id);
       const news = isNewer(record, { ...session }) ? changeableFields(record, session.permissionMode) : {};
       index.put({ ...withoutRuntime(index.get(id) ?? now), ...news, ...sinceNow(now), ...memory });

@@ -235,6 +235,9 @@ export interface AdoptedSessions {
 export type PlaceSession = (
   session: StoredAgentSession,
   folders: SessionFolders,
-  /** How much of the conversation is here. Of a session that is here, newer files stay; with "all" only files come. */
-  known: "nothing" | "part" | "all",
+  /**
+   * How much of the conversation is here. Of a session that is here, newer files stay; with "all" only files come. "lost"
+   * is what a power cut has emptied: it can have taken files too.
+   */
+  known: "nothing" | "lost" | "part" | "all",
 ) => Promise<Pick<StoredAgentSession, "sdkSessionId" | "piSessionFile">>;

@@ -8,7 +8,7 @@ import { isRecord, nameSome } from "@riziro/shared";
 import { withPathsMoved } from "@riziro/shared/agent-messages";
 import { isSafePathSegment } from "@riziro/shared/paths";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
-import type { SessionFolders, StoredAgentSession } from "../../../workplace/sessions";
+import type { PlaceSession } from "../../../workplace/sessions";
 import type { BackupPorts } from "../ports";
 import { addSeenFiles, formsIn, readSeenFiles, seenFilesPathOf } from "../seen-files";
 import { attachedPathsIn, ownerOfFolder, WORK_FOLDERS } from "./attached-paths";
@@ -48,7 +48,7 @@ export async function restoreSessions(
 
   /** Sessions of which only files have come. */
   let renewed = 0;
-  async function place(session: StoredAgentSession, folders: SessionFolders, known: "nothing" | "part" | "all") {
+  const place: PlaceSession = async (session, folders, known) => {
     merge.assertGoingOn();
     const isKnown = known !== "nothing";
     const worked = isRecord(formerFolders) ? formerFolders[session.id] : undefined;
@@ -74,7 +74,7 @@ export async function restoreSessions(
         // What went on here has deleted files too. Only when all are gone, they were lost.
         const before = new Set(forms.flatMap(([file, form]) => (seen.has(form) ? join(source, file) : [])));
         const options = { ...merge, root: dirname(path), prefersNewer: true, missed };
-        const isWhole = known === "all" && existsSync(path);
+        const isWhole = known !== "lost" && existsSync(path);
         files += await mergeFiles(source, path, isWhole ? { ...options, seen: before } : options);
       } else if (known !== "all") await putInPlace(source, path, { supersedes: isKnown });
       // What could not be placed comes the next time.
@@ -99,7 +99,7 @@ export async function restoreSessions(
       console.warn(`[数据迁移] 运行时记录没能恢复 (${session.id}):`, error);
       return {};
     }
-  }
+  };
 
   async function attached(given: readonly string[], list: "attachedDirectories" | "attachedFiles"): Promise<string[]> {
     const paths = given.flatMap(mapPath);
