@@ -22,7 +22,7 @@ import { removeFolder } from "../../../tools/testing/remove-folder";
 import { openPackageFile } from "../application/backup/export/package-file";
 import { createExportProgress } from "../application/backup/export/progress";
 import { COMPONENTS, exported, imported, opened } from "./carry";
-import { endsHeardBy, startAgentHost, until, type AgentHost, type AgentHostOptions } from "./test-agent-host";
+import { endsHeardBy, rewind, startAgentHost, until, type AgentHost, type AgentHostOptions } from "./test-agent-host";
 
 beforeEach(({ skip }) => skip(Boolean(process.env.ON_CORE), "while a Core has the data, nothing is packed here"));
 
@@ -41,6 +41,14 @@ async function packageOf(entries: Record<string, unknown>, path: string): Promis
   await writer.end();
   await file.finish();
   return path;
+}
+
+/** A turn in the session that has come from the other computer. */
+async function goOn({ page }: AgentHost, { sessionId, channelId }: AgentHost, userMessage: string): Promise<void> {
+  const before = endsHeardBy(page).length;
+  const uuid = crypto.randomUUID();
+  await page.call("agent:send-message", { sessionId, userMessage, channelId, modelId: "riziro-small", uuid });
+  await until(() => endsHeardBy(page).length > before);
 }
 
 /** Windows takes no colon in a name. */
@@ -171,17 +179,31 @@ test("a session's new files come along whatever their date, and what was deleted
   expect(readFileSync(join(office.cwd, "清单.md"), "utf8")).toBe("换过的");
 
   renameSync(join(office.cwd, "照片.md"), join(office.cwd, "照片 v2.md"));
-  await home.page.call("agent:send-message", {
-    sessionId: office.sessionId,
-    userMessage: "在家接着说",
-    channelId: office.channelId,
-    modelId: "riziro-small",
-    uuid: crypto.randomUUID(),
-  });
-  await until(() => endsHeardBy(home.page).length > 0);
+  await goOn(home, office, "在家接着说");
   await bring(home, office);
   expect(JSON.stringify(await office.log())).toContain("在家接着说");
   expect(filesIn(office.cwd).sort()).toEqual(["清单.md", "旧稿.md", "附录.md", "照片 v2.md"].sort());
+});
+
+test("what a rewind has taken back comes again with the messages that made it", async () => {
+  const [office, home] = [await start(), await start()];
+  await office.page.call("agent:update-session-permission-mode", office.sessionId, "bypassPermissions");
+  await office.turn("蓝鲸");
+  const { uuid } = (await office.log()).at(-1)!;
+  const outline = join(office.cwd, "大纲.md");
+  office.provider.play(
+    { steps: [{ call: "Write", with: { file_path: outline, content: "一" } }] },
+    { steps: [{ say: "写好了" }] },
+  );
+  await office.turn("写大纲");
+  await imported(home, (await exported(office, "there.riziro-backup")).path);
+  expect([existsSync(outline), await rewind(office, office.sessionId, uuid)]).toEqual([true, "committed"]);
+  expect(existsSync(outline)).toBe(false);
+
+  await goOn(home, office, "在家接着说");
+  await imported(office, (await exported(home, "back.riziro-backup")).path);
+  expect(JSON.stringify(await office.log())).toContain("写好了");
+  expect(existsSync(outline)).toBe(true);
 });
 
 test("a file that an import could not bring comes with the next one, when nothing is in its way", async () => {

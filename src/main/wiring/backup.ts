@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { startPackingThreads } from "@riziro/storage/archives";
@@ -66,7 +67,8 @@ export function wireBackup(areas: Areas): void {
     onMove: "stays",
     at: ({ id }) => seenFilesPathOf(layout.seenFilesDir, id),
     onFork: "nothing",
-    onRewind: "nothing",
+    // What it has taken back nobody deleted: that comes again with its messages, when they go on elsewhere.
+    onRewind: (id) => rm(seenFilesPathOf(layout.seenFilesDir, id), { force: true }),
   });
   carried.documents.push({
     place: rootPlaces.settingsPath,
