@@ -11,7 +11,7 @@ import { coreScopeKey } from "@riziro/shared/core-target";
 import { messageCatalog, type AnswerOf, type ArgumentsOf, type RequestName } from "@riziro/shared/messages";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { startCore, type Core } from "../../../tools/core";
-import { startModelProvider, type ModelProvider } from "../../../tools/model-provider";
+import { startModelProvider, type ModelProvider, type Question, type ScriptStep } from "../../../tools/model-provider";
 import { startSubscriptionService } from "../../../tools/subscription-service";
 import { trialGround } from "../../../tools/testing/trial-ground";
 import { createHttpClient } from "@riziro/desktop/network";
@@ -554,6 +554,40 @@ test("who has turned away from a Core hears what its agent asks, and a click lea
   expect(opened()).toEqual({ sessionId, title: "报销", targetId });
   await ask("core-target:select", targetId);
   await ask("agent:stop", sessionId);
+  await ask("core-target:select", "local");
+});
+
+test("who has turned away from a Core hears of the goal that they have set there, and what its helpers ask", async () => {
+  const [target] = (await ask("core-target:list")).targets.slice(1);
+  const targetId = target!.id;
+  await ask("core-target:select", targetId);
+  const [channel] = await ask("core-target:channels");
+  const [workspace] = await ask("agent:list-workspaces");
+  const { id: sessionId } = await ask("agent:create-session", "年报", channel!.id, workspace!.id, MODEL);
+  const isHelper = ({ text }: Question) => text.includes("你是 Riziro 协作 Agent");
+  const asks = (question: string): ScriptStep => ({
+    call: "AskUserQuestion",
+    with: { questions: [{ question, header: "选择", options: [{ label: "甲" }, { label: "乙" }] }] },
+  });
+  const item = {
+    task: "查数字",
+    title: "数字",
+    presetReference: { presetId: "standard", presetScope: "builtin-meta" },
+  };
+  provider.play(
+    { when: isHelper, steps: [{ waitMs: 1000 }, asks("哪一年？")] },
+    { steps: [{ waitMs: 1000 }, { call: "mcp__collaboration__delegate_agents", with: { items: [item] } }] },
+    { steps: [asks("给谁看？")] },
+  );
+  const before = provider.requests.length;
+  await ask("agent:goal-start", sessionId, "写年报");
+  await until(() => provider.requests.length > before);
+  await ask("core-target:select", "local");
+  const told = () => desktop.notices.shown.map(({ body }) => body);
+  await until(() => told().includes("[年报] 给谁看？"));
+  await until(() => told().some((body) => body.endsWith("哪一年？")));
+  await ask("core-target:select", targetId);
+  await ask("agent:goal-stop", sessionId);
   await ask("core-target:select", "local");
 });
 

@@ -105,28 +105,25 @@ export function wirePresence(areas: Areas, { dictation, planning, shared }: Pres
     },
   });
   shared.runs.follow(stayingAwake.hear);
-  /** Sessions of Cores elsewhere at work on what was asked here: so long their questions come here too. */
-  const askedThere = new Set<string>();
+  // Whoever works there for somebody here may ask something: so long this desktop stays connected.
   core.elsewhere.accompany({
     name: "通知",
-    begin({ session: { id }, request: { initiator } }) {
-      if (initiator !== "user" && initiator !== "goal") return undefined;
-      askedThere.add(id);
-      return { end: () => void askedThere.delete(id) };
-    },
+    begin: ({ request: { initiator = "" } }) => (/^(user|goal|delegation)$/.test(initiator) ? {} : undefined),
   });
   async function tellOfRequest(sessionId: string, request: PersonRequest): Promise<void> {
     const targetId = targetOfSession(core, sessionId);
     // Otherwise a page tells of it.
     if (targetId === undefined || shell.hasOwnPage(targetId)) return;
     const isHere = targetId === "local";
-    if (!isHere && !askedThere.has(sessionId)) return;
     const session = isHere
       ? sessions.getSession(sessionId)
       : await core
           .coreOf(sessionId)
           .ask("agent:get-session-meta", sessionId)
           .catch(() => null);
+    // What was asked at another device is told there. Whoever was handed work asks for those who have handed it on.
+    const askedIn = [sessionId, session?.sourceSessionId, session?.parentSessionId, session?.rootSessionId];
+    if (!isHere && !askedIn.some((id) => id && core.elsewhere.isAskedHere(id))) return;
     const title = session?.title ?? "";
     const open = (window: DesktopWindow) =>
       shell.openSession(window, { sessionId, title, ...(!isHere && { targetId }) });

@@ -2,6 +2,7 @@
  * What this desktop and a Core say to each other. Requests go over HTTP with a bearer token, what happens meanwhile comes over
  * one WebSocket.
  */
+import type { AgentGoal } from "../goals";
 import type { PendingRequests } from "../messages/types/agent-request";
 import type { GoalProposal } from "../messages/types/goal";
 import type { AgentStreamPayload, RunEvent } from "../messages/types/agent-run";
@@ -109,6 +110,8 @@ export interface CoreSnapshot {
   runs: readonly CoreRun[];
   /** What waits for the person. */
   pending: readonly ({ sessionId: string } & PendingRequests)[];
+  /** The last one of each session. */
+  goals?: readonly AgentGoal[];
   chat?: CoreChatState;
 }
 

@@ -29,6 +29,7 @@ import {
   type CoreTarget,
   type CoreTargetSnapshot,
 } from "@riziro/shared/core-target";
+import type { AgentGoal } from "@riziro/shared/goals";
 import {
   type AnswerOf,
   type ChatSendRequest,
@@ -109,7 +110,7 @@ export interface Core {
   /** The one that has this session. */
   coreOf(sessionId: string): AskedCore;
   /** The Cores on other machines. */
-  elsewhere: Pick<CoresElsewhere, "find" | "follow" | "accompany">;
+  elsewhere: Pick<CoresElsewhere, "find" | "follow" | "accompany" | "isAskedHere">;
   /** Of the team account, while a Core on this machine has the data. */
   accountKeeper(): AccountKeeper | undefined;
   /** That Core has taken the data, or this desktop has it again, with what was written meanwhile. */
@@ -194,7 +195,8 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
       hints(targetId, event, () =>
         tellOfCore(() => {
           const windows = targets.windowsOf(targetId);
-          relayEvent(event, core, { windows, runs: runsOf(targetId), replies: repliesOf(targetId) });
+          const hearGoal = (goal: AgentGoal) => targetId !== "local" && elsewhere.hearGoal(targetId, goal);
+          relayEvent(event, core, { windows, runs: runsOf(targetId), replies: repliesOf(targetId), hearGoal });
         }),
       );
       if (targetId === "local") askedCoreOf(targetId).onOtherEvent(event);
@@ -204,11 +206,16 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     restore(targetId, core, snapshot) {
       repliesOf(targetId).forget();
       if (snapshot.chat) restoreChat(targetId, core, snapshot.chat);
-      tellOfCore(() => runsOf(targetId).restore(withPageNames(snapshot, core) as CoreSnapshot));
+      const named = withPageNames(snapshot, core) as CoreSnapshot;
+      tellOfCore(() => runsOf(targetId).restore(named));
       askedCoreOf(targetId).giveUpUnknown();
+      elsewhere.restoreGoals(targetId, named.goals ?? []);
     },
     restoreChat,
-    removed: giveUp,
+    removed(targetId) {
+      giveUp(targetId);
+      elsewhere.restoreGoals(targetId, []);
+    },
     createHost(targetId, core) {
       const pageNameOf = (sessionId: string) => sessionNameFor(core, sessionId);
       return createHostRequests({
@@ -263,6 +270,14 @@ export function createCore(layout: ConfigLayout, desktop: DesktopRuntime, owners
     "agent:send-message": ({ window }, message) =>
       runsOf(targets.selection(window.id).targetId).askedBy(window, message.sessionId, () =>
         askingFor(targets, window.id)("agent:send-message", message),
+      ),
+    "agent:goal-start": ({ window }, sessionId, ...goal) =>
+      runsOf(targets.selection(window.id).targetId).askedBy(undefined, sessionId, () =>
+        askingFor(targets, window.id)("agent:goal-start", sessionId, ...goal),
+      ),
+    "agent:goal-resume": ({ window }, sessionId) =>
+      runsOf(targets.selection(window.id).targetId).askedBy(undefined, sessionId, () =>
+        askingFor(targets, window.id)("agent:goal-resume", sessionId),
       ),
     "agent:restore-active-streams": ({ window }, sessionIds) =>
       tellOfCore(() => runsOf(targets.selection(window.id).targetId).replay(window, sessionIds)),

@@ -12,12 +12,13 @@ interface Listeners {
   windows: readonly DesktopWindow[];
   runs: CoreRuns;
   replies: CoreReplies;
+  hearGoal(goal: AgentGoal): void;
 }
 
 /** These events name files of the machine that the agent works on. Here other files may lie at the same places. */
 const OF_THE_CORES_FILES = new Set(["preview_requested", "preview_inspection_requested"]);
 
-export function relayEvent(event: CoreEvent, core: NamedCore, { windows, runs, replies }: Listeners): void {
+export function relayEvent(event: CoreEvent, core: NamedCore, { windows, runs, replies, hearGoal }: Listeners): void {
   function tell<Name extends PushName>(name: Name, ...payload: ArgumentsOf<Name>): void {
     for (const window of windows) window.send(name, ...payload);
   }
@@ -43,7 +44,9 @@ export function relayEvent(event: CoreEvent, core: NamedCore, { windows, runs, r
       }
       if (type === "runtime_processes_changed") return tell("agent:runtime-processes-changed", { sessionId });
       if (type === "goal_state") {
-        return tell("agent:goal-event", { sessionId, state: payload.event.state as AgentGoal });
+        const state = payload.event.state as AgentGoal;
+        hearGoal({ ...state, sessionId });
+        return tell("agent:goal-event", { sessionId, state });
       }
       if (!OF_THE_CORES_FILES.has(type)) runs.hear(sessionId, payload as AgentStreamPayload);
       return;

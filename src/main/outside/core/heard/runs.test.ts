@@ -1,6 +1,6 @@
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import type { CoreSnapshot } from "@riziro/shared/core";
-import type { AgentStreamEnvelope, PermissionRequest } from "@riziro/shared/messages";
+import type { AgentStreamEnvelope, PermissionRequest, RunInitiator } from "@riziro/shared/messages";
 import { expect, test, vi } from "vitest";
 import { createRunStream } from "../../../agents/runs/stream";
 import { createCoreRuns } from "./runs";
@@ -28,10 +28,17 @@ async function openRuns() {
       .received("agent:stream:event")
       .slice(before)
       .map(([envelope]) => envelope);
-  const start = (sessionId: string) =>
+  const start = (sessionId: string, initiator?: RunInitiator) =>
     runs.hear(sessionId, {
       kind: "riziro_event",
-      event: { type: "external_run_started", source: "bridge", sessionId, runId: `of ${sessionId}`, startedAt: 1 },
+      event: {
+        type: "external_run_started",
+        source: "bridge",
+        sessionId,
+        runId: `of ${sessionId}`,
+        startedAt: 1,
+        ...(initiator && { initiator }),
+      },
     });
   return { window, runs, start, heard };
 }
@@ -62,12 +69,22 @@ test("what another desktop asks of the Core after ours was refused is not ours",
   await expect(runs.askedBy(window, "theirs", () => Promise.reject(new Error("busy")))).rejects.toThrow("busy");
   start("theirs");
   expect(["ours", "theirs"].map(runs.isAskedHere)).toEqual([true, false]);
+  // The goal goes on for whoever has set it, until somebody else says something there.
+  for (const [initiator, isOurs] of [
+    ["goal", true],
+    ["user", false],
+    ["goal", false],
+  ] as const) {
+    runs.hear("ours", { kind: "riziro_event", event: { type: "run_idle", sessionId: "ours" } });
+    start("ours", initiator);
+    expect(runs.isAskedHere("ours")).toBe(isOurs);
+  }
 });
 
 test("after too much was missed, runs and requests stand as the Core says", async () => {
   const { runs, start, heard: heardSince } = await openRuns();
   const request = (sessionId: string, requestId: string) => ({ sessionId, requestId }) as PermissionRequest;
-  ["ended", "lost", "goes on", "begun anew"].forEach(start);
+  ["ended", "lost", "goes on", "begun anew"].forEach((id) => start(id));
   for (const [sessionId, requestId] of [
     ["lost", "old"],
     ["goes on", "kept"],

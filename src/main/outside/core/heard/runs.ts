@@ -4,7 +4,13 @@
  */
 import type { DesktopWindow } from "@riziro/desktop";
 import type { CoreRun, CoreSnapshot } from "@riziro/shared/core";
-import type { AgentStreamPayload, CompletionFields, RestoredStream, RiziroEvent } from "@riziro/shared/messages";
+import type {
+  AgentStreamPayload,
+  CompletionFields,
+  RestoredStream,
+  RiziroEvent,
+  RunInitiator,
+} from "@riziro/shared/messages";
 import type { RunStream } from "../../../agents/runs";
 
 export interface CoreRuns {
@@ -17,7 +23,10 @@ export interface CoreRuns {
   /** In this desktop's own name. */
   tell(sessionId: string, event: RiziroEvent): void;
   isRunning(sessionId: string, runId?: string): boolean;
-  /** One of our windows has asked for the turn that runs. */
+  /**
+   * One of our windows has asked for the session's last turn, or for the next. What goes on by itself after that, for a goal
+   * or with what others have brought, counts as asked by the same person.
+   */
   isAskedHere(sessionId: string): boolean;
   /** Too much was missed: this is how everything stands now. */
   restore(snapshot: CoreSnapshot): void;
@@ -26,6 +35,9 @@ export interface CoreRuns {
 
 /** From a failure to the end of the turn, and from there until its session is free. */
 const LONGEST_LETTING_GO_MS = 10_000;
+
+/** Nobody has asked anew. */
+const GOES_ON: ReadonlySet<RunInitiator> = new Set(["goal", "delegation"]);
 
 /** What waits for the person, and how its end is told. */
 interface Waiting {
@@ -40,7 +52,8 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
   const waiting = new Map<string, Waiting>();
   const awaited = new Map<string, NodeJS.Timeout>();
   const askers = new Map<string, DesktopWindow | undefined>();
-  const askedHere = new Set<string>();
+  /** Whether it was the turn that runs, or an earlier one. */
+  const askedHere = new Map<string, "now" | "before">();
   const stream = openStream((sessionId) => running.has(sessionId));
 
   function hear(sessionId: string, payload: AgentStreamPayload): void {
@@ -50,8 +63,10 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
     const asker = askers.get(sessionId);
     const isNew = !backlogs.has(sessionId) && (begins || payload.kind === "sdk_message");
     if (askers.has(sessionId) && (begins || isNew)) {
-      askedHere.add(sessionId);
+      askedHere.set(sessionId, "now");
       askers.delete(sessionId);
+    } else if (begins && event.initiator && !GOES_ON.has(event.initiator) && askedHere.get(sessionId) === "before") {
+      askedHere.delete(sessionId);
     }
     if (isNew) backlogs.set(sessionId, stream.open(sessionId, asker));
     if (event) followRequests(sessionId, event);
@@ -69,7 +84,7 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
     if (event?.type !== "run_idle") return;
     running.delete(sessionId);
     awaited.delete(sessionId);
-    askedHere.delete(sessionId);
+    if (askedHere.has(sessionId)) askedHere.set(sessionId, "before");
     backlogs.get(sessionId)?.close();
     backlogs.delete(sessionId);
   }
@@ -102,7 +117,7 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
     hear,
     tell: stream.emitEvent,
     isRunning: (sessionId, runId = running.get(sessionId)) => runId !== undefined && running.get(sessionId) === runId,
-    isAskedHere: (sessionId) => askedHere.has(sessionId),
+    isAskedHere: (sessionId) => askedHere.has(sessionId) || askers.has(sessionId),
     restore({ runs, pending }) {
       const last = new Map(runs.toSorted((a, b) => a.createdAt - b.createdAt).map((run) => [run.sessionRef, run]));
       for (const [sessionId, runId] of [...running]) {

@@ -4,6 +4,7 @@
  */
 import type { AgentStreamPayload } from "@riziro/shared/messages";
 import { parseCoreSessionId } from "@riziro/shared/core-target";
+import { isPursued, type AgentGoal } from "@riziro/shared/goals";
 import type { TurnListener } from "../../../agents/runs";
 import type { AskedCore } from "./asked-core";
 import type { CoreRuns } from "../heard/runs";
@@ -49,8 +50,33 @@ export function createCoresElsewhere({ targets, runsOf, askedCoreOf }: Elsewhere
     };
   }
 
+  /** By session, for goals that are pursued for somebody here: what keeps the connection also between their turns. */
+  const pursued = new Map<string, { targetId: string; release(): void }>();
+  function letGo(sessionId: string): void {
+    pursued.get(sessionId)?.release();
+    pursued.delete(sessionId);
+  }
+  function hearGoal(targetId: string, goal: AgentGoal): void {
+    const { sessionId } = goal;
+    if (!isPursued(goal) || !runsOf(targetId).isAskedHere(sessionId)) return letGo(sessionId);
+    if (pursued.has(sessionId)) return;
+    const { connected, release } = targets.hold(targetId);
+    connected.catch(() => {});
+    pursued.set(sessionId, { targetId, release });
+  }
+
   return {
     follow,
+    hearGoal,
+    /** Too much was missed: these are the goals that its sessions have now. */
+    restoreGoals(targetId: string, goals: readonly AgentGoal[]): void {
+      for (const [sessionId, held] of pursued) if (held.targetId === targetId) letGo(sessionId);
+      for (const goal of goals) hearGoal(targetId, goal);
+    },
+    isAskedHere(sessionId: string): boolean {
+      const targetId = targets.targetOf(parseCoreSessionId(sessionId)?.coreId ?? "");
+      return targetId !== undefined && runsOf(targetId).isAskedHere(sessionId);
+    },
     /** By its own name. Undefined when the person has taken it off this desktop. */
     find(coreId: string): AskedCore | undefined {
       const targetId = targets.targetOf(coreId);
