@@ -302,7 +302,7 @@ test("a project brings its automations along, turned off, and they rest while it
   }
 });
 
-test("who wants a run at once hears when it waits for its session, and that none begins beside another", async ({
+test("who wants a run at once hears when it waits for its session or for the run before it", async ({
   expect,
 }) => {
   const host = await startAgentHost("pi");
@@ -322,10 +322,11 @@ test("who wants a run at once hears when it waits for its session, and that none
     writeFileSync(join(cwd, "one"), "");
     await turn.end();
 
-    provider.play(untilThere("two"), { steps: [{ say: "一共 42 个" }] });
-    expect([await ask(), await ask()]).toEqual(["begun", "running"]);
+    provider.play(untilThere("two"), { steps: [{ say: "一共 42 个" }] }, { steps: [{ say: "还是 42 个" }] });
+    // However often it is asked for, there is one more.
+    expect([await ask(), await ask(), await ask()]).toEqual(["begun", "running", "running"]);
     writeFileSync(join(cwd, "two"), "");
-    await until(async () => (await page.call("automation:list"))[0]!.runHistory.length === 1);
+    await until(async () => (await page.call("automation:list"))[0]!.runHistory.length === 2);
     expect((await page.call("automation:list"))[0]!.pendingTriggers ?? []).toEqual([]);
   } finally {
     await host.end();
@@ -345,7 +346,7 @@ test("who wants a run at once while a due one asks for its service gets it, when
     const { id } = await page.call("automation:create", { ...task, ...place });
     await page.call("automation:update", { id, scheduleType: "once", scheduledAt: Date.now() + 500 });
     await until(() => vi.mocked(whyUnreachable).mock.calls.length > 0);
-    provider.play({ steps: [{ say: "一共 42 个" }] });
+    provider.play({ steps: [{ say: "一共 42 个" }] }, { steps: [{ say: "还是 42 个" }] });
     const starts = Promise.all([page.call("automation:run-now", id), page.call("automation:run-now", id)]);
     answer.resolve("没有网络");
     expect(await starts).toEqual(["begun", "running"]);

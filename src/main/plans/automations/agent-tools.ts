@@ -280,7 +280,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
         if (id === currentAutomationId) throw new Error("当前任务正在自动执行，不能立即运行自身");
         const automation = known(service.getAutomation(id), id);
         const start = await runAutomationNow(id);
-        if (start === "running") return jsonOutcome({ started: false, id, reason: "它正在运行，没有再开始一次" });
+        if (start === "running") return jsonOutcome({ started: false, id, reason: "它正在运行，结束后会再运行一次" });
         const isBegun = start === "begun";
         const reason = "它的会话正忙，空闲后会自动开始";
         return jsonOutcome({ started: isBegun, id, ...(!isBegun && { reason }), ...reportsOf(automation) });

@@ -211,12 +211,14 @@ export function createAutomations(ports: AutomationsPorts) {
     while (runner.sessionOf(id) === "") await runner.hasChosen(id);
     const automation = lazily.getAutomation(id);
     if (!automation) throw new Error(`定时任务不存在: ${id}`);
-    if (runner.sessionOf(id) !== undefined) return "running";
+    const isRunning = runner.sessionOf(id) !== undefined;
     const run = runAutomation(automation, true);
+    const asked = lazily.getPendingAutomationTrigger(id, isAskedFor);
     run.catch((error: unknown) => console.error("[定时任务] 立即运行失败:", error));
     await Promise.race([run, delay(BEGIN_MS)]);
-    const isWaiting = runner.sessionOf(id) === undefined && lazily.getPendingAutomationTrigger(id, isAskedFor);
-    return isWaiting ? "waiting" : "begun";
+    if (isRunning) return "running";
+    const trigger = asked && lazily.getAutomationTrigger(asked.triggerId);
+    return trigger && isAskedFor(trigger) && runner.sessionOf(id) === undefined ? "waiting" : "begun";
   }
   /**
    * Ends the automation's run, and the sessions to which that has handed work: they may still be at it when its own

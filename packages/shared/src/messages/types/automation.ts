@@ -69,7 +69,7 @@ export interface AutomationRun {
   runId?: string;
 }
 
-/** What becomes of a run that somebody wants at once: "waiting" for its session; "running" already, so there is no other. */
+/** What becomes of a run that somebody wants at once: "waiting" for its session, or for the one that is "running". */
 export type AutomationStart = "begun" | "waiting" | "running";
 
 /** One due time of an automation, until it is settled. */
