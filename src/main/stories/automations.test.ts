@@ -302,9 +302,7 @@ test("a project brings its automations along, turned off, and they rest while it
   }
 });
 
-test("who wants a run at once hears when it waits for its session or for the run before it", async ({
-  expect,
-}) => {
+test("who wants a run at once hears when it waits for its session or for the run before it", async ({ expect }) => {
   const host = await startAgentHost("pi");
   const { page, provider, channelId, cwd, sessionId: boundSessionId } = host;
   try {
