@@ -13,7 +13,7 @@ import { noticeOfReminders } from "../plans/planning/reminder-notice";
 import { createRunStream } from "../agents/runs/stream";
 import { exportMarkdown } from "../workplace/sessions/markdown-export";
 import type { Areas } from "./areas";
-import { windowsOfTarget } from "./windows-of-target";
+import { askForSession, windowsOfTarget } from "./windows-of-target";
 
 /** The way to other Cores, for which sessions, chat and planning ask before anything else is wired. */
 export function wireCore(areas: Areas): void {
@@ -32,8 +32,7 @@ export function wireCore(areas: Areas): void {
     const owner = core.targets.asFor(targetId).selection();
     if (owner.owner === "desktop") return;
     const sessionId = sessionNameFor(owner, ownId);
-    const asked = core.coreOf(sessionId).ask("agent:get-session-meta", sessionId);
-    const title = (await asked.catch(() => null))?.title ?? "";
+    const title = (await askForSession(core, sessionId))?.title ?? "";
     await shell.tellPerson({
       title: notice.title,
       body: title ? `[${title}] ${notice.body}` : notice.body,

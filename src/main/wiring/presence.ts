@@ -12,7 +12,7 @@ import type { SharedWork } from "../outside/core/without-window/shared-work";
 import type { Dictation } from "../application/dictation";
 import type { Planning } from "../plans/planning";
 import type { Areas } from "./areas";
-import { targetOfSession } from "./windows-of-target";
+import { askForSession, targetOfSession } from "./windows-of-target";
 
 const TRAY_DELAY_MS = 500;
 
@@ -115,12 +115,7 @@ export function wirePresence(areas: Areas, { dictation, planning, shared }: Pres
     // Otherwise a page tells of it.
     if (targetId === undefined || shell.hasOwnPage(targetId)) return;
     const isHere = targetId === "local";
-    const session = isHere
-      ? sessions.getSession(sessionId)
-      : await core
-          .coreOf(sessionId)
-          .ask("agent:get-session-meta", sessionId)
-          .catch(() => null);
+    const session = isHere ? sessions.getSession(sessionId) : await askForSession(core, sessionId);
     // What was asked at another device is told there. Whoever was handed work asks for those who have handed it on.
     const askedIn = [sessionId, session?.sourceSessionId, session?.parentSessionId, session?.rootSessionId];
     if (!isHere && !askedIn.some((id) => id && core.elsewhere.isAskedHere(id))) return;

@@ -8,6 +8,12 @@ export function targetOfSession({ targets }: Areas["core"], sessionId: string): 
   return coreId === undefined ? "local" : targets.targetOf(coreId);
 }
 
+/** A Core's own answer, for notices that name the session. Null when it has none or cannot be reached. */
+export const askForSession = ({ coreOf }: Areas["core"], sessionId: string) =>
+  coreOf(sessionId)
+    .ask("agent:get-session-meta", sessionId)
+    .catch(() => null);
+
 /** The windows that work with one target, this desktop or a Core, for those who tell of its sessions. */
 export function windowsOfTarget(targetId: string, { core, shell }: With<"shell">): RunsPorts["windows"] {
   const { targets } = core;

@@ -1,3 +1,5 @@
+import { whileWaiting } from "../../lib/while-waiting";
+
 /** Messages that have left their draft and can still return to it. */
 
 const returned = new WeakSet<object>();
@@ -33,3 +35,7 @@ export async function whileHeldHere<Answer>(
     if (held.size === 0) window.removeEventListener("riziro:closing", giveAllBack);
   }
 }
+
+/** `whileHeldHere` for files, of which the person reads meanwhile. */
+export const whileFilesArrive = (message: object, giveBack: () => void, arrival: Promise<boolean>) =>
+  whileWaiting("正在保存附件，完成后发送", whileHeldHere(message, giveBack, arrival));

@@ -9,11 +9,10 @@ import type { Store } from "../../../state";
 import { agentStateOf, projectDoubtsAtom } from "../../../state/agents";
 import { requestFollowAtom } from "../../../timeline";
 import { isGoalCommand, isGoalSubcommand, runGoalCommand } from "../goal/goal-command";
-import { whileHeldHere } from "../../composer/held-here";
+import { whileFilesArrive, whileHeldHere } from "../../composer/held-here";
 import { agentTrayOf, newMessage, returnToComposer } from "./agent-message";
 import { isListening, refusalText, sendTurn } from "./send-turn";
 
-const FILES_FIRST = "正在保存附件，完成后发送";
 const OTHERS_FIRST = "上一条消息还在发送，随后发送这一条";
 
 /** What waits until its files are attached. The oldest first, and all of it is younger than what stands in a line. */
@@ -28,7 +27,7 @@ export async function sendDraft(store: Store, sessionId: string, text: string): 
     const one = { sessionId, words: newMessage(text) };
     const giveBack = () => returnToComposer(store, sessionId, one.words);
     attaching.add(one);
-    const hasArrived = await whileWaiting(FILES_FIRST, whileHeldHere(one.words, giveBack, arrival));
+    const hasArrived = await whileFilesArrive(one.words, giveBack, arrival);
     if (hasArrived === false) returnAttaching(store, sessionId);
     attaching.delete(one);
     if (!hasArrived) return;

@@ -1,9 +1,8 @@
 import { attachmentsIn, draftTrayOf } from "../../../attachments";
 import { toast } from "../../../lib/toast";
-import { whileWaiting } from "../../../lib/while-waiting";
 import { chatDraftsAtom, markCore, type Store } from "../../../state";
 import { draftAtomOf, putBack } from "../../composer/draft";
-import { returnOnce, whileHeldHere } from "../../composer/held-here";
+import { returnOnce, whileFilesArrive } from "../../composer/held-here";
 import { isSameModel } from "../../models/model-options";
 import { modelOf } from "../model-state";
 import { sendChatMessage } from "./send-message";
@@ -19,7 +18,7 @@ export async function sendDraft(store: Store, conversationId: string, text: stri
   const tray = draftTrayOf(conversationId);
   // Mostly nothing is waited for, and the question shows in the frame of the key press.
   const arrival = tray.arrival();
-  if (arrival && !(await waitForFiles(store, conversationId, whileHeldHere(words, giveBack, arrival)))) {
+  if (arrival && !(await waitForFiles(store, conversationId, whileFilesArrive(words, giveBack, arrival)))) {
     return giveBack();
   }
 
@@ -35,7 +34,7 @@ async function waitForFiles(store: Store, conversationId: string, arrival: Promi
   const model = modelOf(store, conversationId);
   const isSameCore = markCore(store);
   waiting.add(conversationId);
-  const haveAllArrived = await whileWaiting("正在保存附件，完成后发送", arrival);
+  const haveAllArrived = await arrival;
   waiting.delete(conversationId);
 
   if (!haveAllArrived || !isSameCore()) return false;
