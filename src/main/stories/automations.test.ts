@@ -57,10 +57,13 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     await host.page.call("planning:open-window");
     await windows()[0]!.userCloses();
     const { shown } = host.desktop.notices;
+    // Of what ends on a Core the host has told all the same.
+    const alreadyTold = process.env.ON_CORE ? 1 : 0;
+    await until(() => shown.length === alreadyTold);
     provider.play({ steps: [{ say: "还是 42" }] });
     await windows()[0]!.page.call("automation:run-now", created.id);
-    await until(() => shown.length === 1);
-    expect(shown).toMatchObject([{ title: "自动化任务已完成", body: "清点" }]);
+    await until(() => shown.length === alreadyTold + 1);
+    expect(shown[alreadyTold]).toMatchObject({ title: "自动化任务已完成", body: "清点" });
     const options = ["甲", "乙"].map((label) => ({ label, description: label }));
     const question = { question: "数哪个？", header: "选择", multiSelect: false, options };
     provider.play(
@@ -68,9 +71,9 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
       { steps: [{ say: "好，数甲" }] },
     );
     await windows()[0]!.page.call("automation:run-now", created.id);
-    await until(() => shown.length === 2);
-    expect(shown[1]).toMatchObject({ title: "Agent 等待你的回答", body: "[清点] 数哪个？" });
-    shown[1]!.end("clicked");
+    await until(() => shown.length === alreadyTold + 2);
+    expect(shown[alreadyTold + 1]).toMatchObject({ title: "Agent 等待你的回答", body: "[清点] 数哪个？" });
+    shown[alreadyTold + 1]!.end("clicked");
     await until(() => windows().length === 2);
     const { page } = windows()[1]!;
     await until(() => page.received("tray:open-agent-session").length > 0);
@@ -122,7 +125,8 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
       expect((await automation()).consecutiveFailures).toBe(0);
       expect((await automation()).nextRunAt).toBeGreaterThan(Date.now());
       const titles = host.desktop.notices.shown.map(({ title }) => title);
-      expect(titles).toEqual(["定时任务「清点」没有执行完", "定时任务「复查」没有执行"]);
+      // A Core says it where it runs.
+      expect(titles).toEqual(process.env.ON_CORE ? [] : ["定时任务「清点」没有执行完", "定时任务「复查」没有执行"]);
       expect(host.asked()).toHaveLength(before);
     }
 
@@ -346,6 +350,8 @@ test("who wants a run at once while a due one asks for its service gets it, when
     await until(() => vi.mocked(whyUnreachable).mock.calls.length > 0);
     provider.play({ steps: [{ say: "一共 42 个" }] }, { steps: [{ say: "还是 42 个" }] });
     const starts = Promise.all([page.call("automation:run-now", id), page.call("automation:run-now", id)]);
+    // Until a Core has been asked too.
+    if (process.env.ON_CORE) await new Promise((resolve) => setTimeout(resolve, 500));
     answer.resolve("没有网络");
     expect(await starts).toEqual(["begun", "running"]);
     await until(async () => (await page.call("automation:list"))[0]!.runHistory.length > 0);

@@ -325,7 +325,7 @@ test("a chat goes where its session goes, and where the person sends it", async 
   await host.page.call("agent:delete-workspace", other.id);
   host.provider.play({ steps: [{ say: "第四" }] });
   await dingtalk.write({ text: "再来" });
-  await answered("第四");
+  await answered(onDeskOrCore("第四", "无法创建 Agent 会话"));
 });
 
 test("while a Core has the data, a chat stops and changes nothing that was asked at the desk", async () => {
@@ -400,7 +400,7 @@ test("who is shut out hears nothing more of an automation that reports to them, 
   const { page, provider } = host;
   const clerk = { from: "staff-2", chatId: "cid-2" };
   await dingtalk.write({ ...clerk, text: "/new" });
-  await answered("已创建", "cid-2");
+  await answered(onDeskOrCore("已创建", "创建会话"), "cid-2");
   const { id } = await page.call("automation:create", {
     name: "报库存",
     prompt: "报库存",

@@ -261,6 +261,9 @@ test("a kill loses nothing that was accepted, and repeats nothing", async () => 
   expect(answersIn().filter((text) => text.includes("· Agent"))).toHaveLength(3);
 });
 
+/** The Core's stand-in is a host like this one, and shows its turns in the same group. */
+const cardsPerTurn = onDeskOrCore(1, 2);
+
 test("what is done at the computer is shown in a group of its own, and goes on from there", async () => {
   await startWithBot("pi");
   await host.page.call("settings:update", { feishuSessionMirror: { mode: "stream" } });
@@ -272,7 +275,7 @@ test("what is done at the computer is shown in a group of its own, and goes on f
   const [chatId, group] = await until(() => [...feishu.groups][0]!);
   await answered("改好了", chatId);
   await answered(" · Agent 已完成", chatId);
-  expect(answersIn(chatId)).toHaveLength(1);
+  expect(answersIn(chatId)).toHaveLength(cardsPerTurn);
 
   host.provider.play({ steps: [{ say: "测过了" }] });
   await feishu.write({ chatId, text: "再测一下" });
@@ -440,7 +443,7 @@ test("work at the computer is shown to its own person alone, and to nobody once 
   const [first] = [...feishu.groups.keys()];
   host.provider.play({ steps: [{ waitMs: 3000 }, { say: "机密" }] });
   const { end } = await host.send("查工资");
-  await until(() => answersIn(first).length === 2);
+  await until(() => answersIn(first).length === 2 * cardsPerTurn);
   const bot = async () => (await host.page.call("bots:list", "feishu")).bots.find((one) => one.id === id)!;
   expect((await bot()).personId).toBe("ou_1");
   await host.page.call("bots:save", "feishu", { id, allowedUserIds: ["ou_2", "ou_3"] });
