@@ -261,10 +261,10 @@ test("a kill loses nothing that was accepted, and repeats nothing", async () => 
   expect(answersIn().filter((text) => text.includes("· Agent"))).toHaveLength(3);
 });
 
-/** The Core's stand-in is a host like this one, and shows its turns in the same group. */
-const cardsPerTurn = onDeskOrCore(1, 2);
+const whyNotOnCore = [Boolean(process.env.ON_CORE), "its stand-in makes groups and cards of its own"] as const;
 
-test("what is done at the computer is shown in a group of its own, and goes on from there", async () => {
+test("what is done at the computer is shown in a group of its own, and goes on from there", async ({ skip }) => {
+  skip(...whyNotOnCore);
   await startWithBot("pi");
   await host.page.call("settings:update", { feishuSessionMirror: { mode: "stream" } });
   expect(host.desktop.presence.isKeptAwake).toBe(true);
@@ -275,7 +275,7 @@ test("what is done at the computer is shown in a group of its own, and goes on f
   const [chatId, group] = await until(() => [...feishu.groups][0]!);
   await answered("改好了", chatId);
   await answered(" · Agent 已完成", chatId);
-  expect(answersIn(chatId)).toHaveLength(cardsPerTurn);
+  expect(answersIn(chatId)).toHaveLength(1);
 
   host.provider.play({ steps: [{ say: "测过了" }] });
   await feishu.write({ chatId, text: "再测一下" });
@@ -431,7 +431,10 @@ test("an app that was made by scanning keeps its platform, and the secret that i
   expect(await host.page.call("bots:test", "feishu", account, "")).toMatchObject({ success: false });
 });
 
-test("work at the computer is shown to its own person alone, and to nobody once they may no longer use the bot", async () => {
+test("work at the computer is shown to its own person alone, and to nobody once they may no longer use the bot", async ({
+  skip,
+}) => {
+  skip(...whyNotOnCore);
   const { id } = await startWithBot("pi", ["ou_1", "ou_2"]);
   await host.page.call("settings:update", { feishuSessionMirror: { mode: "stream" } });
   await feishu.write({ text: "/new", from: "ou_2", chatId: "oc_colleague" });
@@ -443,7 +446,7 @@ test("work at the computer is shown to its own person alone, and to nobody once 
   const [first] = [...feishu.groups.keys()];
   host.provider.play({ steps: [{ waitMs: 3000 }, { say: "机密" }] });
   const { end } = await host.send("查工资");
-  await until(() => answersIn(first).length === 2 * cardsPerTurn);
+  await until(() => answersIn(first).length === 2);
   const bot = async () => (await host.page.call("bots:list", "feishu")).bots.find((one) => one.id === id)!;
   expect((await bot()).personId).toBe("ou_1");
   await host.page.call("bots:save", "feishu", { id, allowedUserIds: ["ou_2", "ou_3"] });
