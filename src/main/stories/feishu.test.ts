@@ -246,7 +246,8 @@ test("a kill loses nothing that was accepted, and repeats nothing", async () => 
   await answered("已告诉正在工作的 Agent");
   await host.restart({ isKilled: true });
   await answered("上一条消息没有处理完");
-  await until(() => answersIn()[0]!.includes("这张卡片不再更新"));
+  // Beside a Core the host that was killed is heard for a moment more, and ends its card itself.
+  await until(() => answersIn()[0]!.includes(onDeskOrCore("这张卡片不再更新", "已中断")));
   host.provider.play({ steps: [{ say: "邮件发了" }] });
   await feishu.write({ text: "继续" });
   await answered("邮件发了");
@@ -261,10 +262,10 @@ test("a kill loses nothing that was accepted, and repeats nothing", async () => 
   expect(answersIn().filter((text) => text.includes("· Agent"))).toHaveLength(3);
 });
 
-const whyNotOnCore = [Boolean(process.env.ON_CORE), "its stand-in makes groups and cards of its own"] as const;
+/** The stand-in for a Core is a host like this one, which would make groups and cards of its own. */
+const withOneHost = test.skipIf(process.env.ON_CORE);
 
-test("what is done at the computer is shown in a group of its own, and goes on from there", async ({ skip }) => {
-  skip(...whyNotOnCore);
+withOneHost("what is done at the computer is shown in a group of its own, and goes on from there", async () => {
   await startWithBot("pi");
   await host.page.call("settings:update", { feishuSessionMirror: { mode: "stream" } });
   expect(host.desktop.presence.isKeptAwake).toBe(true);
@@ -431,45 +432,45 @@ test("an app that was made by scanning keeps its platform, and the secret that i
   expect(await host.page.call("bots:test", "feishu", account, "")).toMatchObject({ success: false });
 });
 
-test("work at the computer is shown to its own person alone, and to nobody once they may no longer use the bot", async ({
-  skip,
-}) => {
-  skip(...whyNotOnCore);
-  const { id } = await startWithBot("pi", ["ou_1", "ou_2"]);
-  await host.page.call("settings:update", { feishuSessionMirror: { mode: "stream" } });
-  await feishu.write({ text: "/new", from: "ou_2", chatId: "oc_colleague" });
-  await answered("创建", "oc_colleague");
-  const peopleOf = () => [...feishu.groups.values()].map(({ people }) => Object.keys(people));
-  host.provider.play({ steps: [{ say: "一" }] });
-  await host.turn("改一下");
-  await until(() => peopleOf().length === 1);
-  const [first] = [...feishu.groups.keys()];
-  host.provider.play({ steps: [{ waitMs: 3000 }, { say: "机密" }] });
-  const { end } = await host.send("查工资");
-  await until(() => answersIn(first).length === 2);
-  const bot = async () => (await host.page.call("bots:list", "feishu")).bots.find((one) => one.id === id)!;
-  expect((await bot()).personId).toBe("ou_1");
-  await host.page.call("bots:save", "feishu", { id, allowedUserIds: ["ou_2", "ou_3"] });
-  await until(async () => (await bot()).status === "connected");
-  await end();
-  await answered("Agent 已中断", first);
-  host.provider.play({ steps: [{ say: "二" }] });
-  await host.turn("再改一下");
-  expect((await bot()).personId).toBeUndefined();
+withOneHost(
+  "work at the computer is shown to its own person alone, and to nobody once they may no longer use the bot",
+  async () => {
+    const { id } = await startWithBot("pi", ["ou_1", "ou_2"]);
+    await host.page.call("settings:update", { feishuSessionMirror: { mode: "stream" } });
+    await feishu.write({ text: "/new", from: "ou_2", chatId: "oc_colleague" });
+    await answered("创建", "oc_colleague");
+    const peopleOf = () => [...feishu.groups.values()].map(({ people }) => Object.keys(people));
+    host.provider.play({ steps: [{ say: "一" }] });
+    await host.turn("改一下");
+    await until(() => peopleOf().length === 1);
+    const [first] = [...feishu.groups.keys()];
+    host.provider.play({ steps: [{ waitMs: 3000 }, { say: "机密" }] });
+    const { end } = await host.send("查工资");
+    await until(() => answersIn(first).length === 2);
+    const bot = async () => (await host.page.call("bots:list", "feishu")).bots.find((one) => one.id === id)!;
+    expect((await bot()).personId).toBe("ou_1");
+    await host.page.call("bots:save", "feishu", { id, allowedUserIds: ["ou_2", "ou_3"] });
+    await until(async () => (await bot()).status === "connected");
+    await end();
+    await answered("Agent 已中断", first);
+    host.provider.play({ steps: [{ say: "二" }] });
+    await host.turn("再改一下");
+    expect((await bot()).personId).toBeUndefined();
 
-  // Nobody takes their place unasked.
-  await host.page.call("bots:save", "feishu", { id, personId: "ou_3" });
-  await until(async () => (await bot()).status === "connected");
-  host.provider.play({ steps: [{ say: "三" }] });
-  await host.turn("又改一下");
-  await until(() => peopleOf().length === 2);
-  expect(peopleOf()).toEqual([["ou_1"], ["ou_3"]]);
-  await answered("三", [...feishu.groups.keys()][1]);
-  expect(answersIn(first)).toHaveLength(2);
-  expect(answersIn(first).join()).not.toContain("机密");
-});
+    // Nobody takes their place unasked.
+    await host.page.call("bots:save", "feishu", { id, personId: "ou_3" });
+    await until(async () => (await bot()).status === "connected");
+    host.provider.play({ steps: [{ say: "三" }] });
+    await host.turn("又改一下");
+    await until(() => peopleOf().length === 2);
+    expect(peopleOf()).toEqual([["ou_1"], ["ou_3"]]);
+    await answered("三", [...feishu.groups.keys()][1]);
+    expect(answersIn(first)).toHaveLength(2);
+    expect(answersIn(first).join()).not.toContain("机密");
+  },
+);
 
-test("what is done at the computer while Feishu is away is told in its group afterwards", async () => {
+withOneHost("what is done at the computer while Feishu is away is told in its group afterwards", async () => {
   const { id } = await startWithBot("pi");
   await host.page.call("settings:update", { feishuSessionMirror: { mode: "stream" } });
   host.provider.play({ steps: [{ say: "一" }] });
