@@ -34,3 +34,13 @@ test.skipIf(process.platform === "win32")("one that still writes down what it re
   await browser.end();
   expect(await browser.ended).toBe(true);
 });
+
+test.skipIf(process.platform === "win32")(
+  "one that is forbidden to answer is not waited for, however much it says",
+  async () => {
+    const said = `DevTools remote debugging is disallowed by the system admin.`;
+    await expect(startBy(`{ echo "${said}"; seq 999; } > "$0.said"; cat "$0.said" >&2; exec sleep 30`)).rejects.toThrow(
+      "RemoteDebuggingAllowed",
+    );
+  },
+);

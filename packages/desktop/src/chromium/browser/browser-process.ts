@@ -147,7 +147,8 @@ async function launchBrowser(browserPath: string, args: readonly string[], env: 
     // A group of its own: Ctrl+C in a terminal is for the host, which closes the windows in order.
     detached: process.platform !== "win32",
   });
-  const lastWords = keepLastWords(browser.stderr as Readable);
+  const forbidding = Promise.withResolvers<void>();
+  const lastWords = keepLastWords(browser.stderr as Readable, (said) => forbidden.test(said) && forbidding.resolve());
   const ended = new Promise<boolean>((resolve) => browser.once("exit", (code) => resolve(code === 0)));
   const gone = new AbortController();
   void ended.then(() => gone.abort());
@@ -163,7 +164,7 @@ async function launchBrowser(browserPath: string, args: readonly string[], env: 
       void endTree(browser.pid!, ended, 0);
     };
     timer = setTimeout(() => giveUp(`浏览器没有响应（${browserPath}）。${lastWords()}`), startLimitMs);
-    browser.stderr!.on("data", () => forbidden.test(lastWords()) && giveUp(forbiddenText(browserPath)));
+    void forbidding.promise.then(() => giveUp(forbiddenText(browserPath)));
   });
   const pipe = createDevToolsPipe(browser.stdio[3] as Writable, browser.stdio[4] as Readable);
   // A browser that ends at once also breaks the pipe; why it ended is the better answer.
@@ -177,9 +178,16 @@ const forbidden = /remote debugging is disallowed/;
 const forbiddenText = (browserPath: string) =>
   `这个浏览器（${browserPath}）的管理策略禁止了 Riziro 需要的 RemoteDebuggingAllowed。请管理员允许，或用环境变量 RIZIRO_BROWSER 指定另一个浏览器。`;
 
-/** The end of what the browser wrote, for the message when it fails. */
-function keepLastWords(output: Readable): () => string {
+/**
+ * The end of what the browser wrote, for the message when it fails. `hear` also gets what is too long to be kept: on a busy
+ * machine much of it comes at once.
+ */
+function keepLastWords(output: Readable, hear: (said: string) => void): () => string {
   let words = "";
-  output.setEncoding("utf8").on("data", (text: string) => (words = (words + text).slice(-1_000)));
+  output.setEncoding("utf8").on("data", (text: string) => {
+    words += text;
+    hear(words);
+    words = words.slice(-1_000);
+  });
   return () => words.trim();
 }
