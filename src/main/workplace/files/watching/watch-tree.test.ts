@@ -1,6 +1,6 @@
 import { mkdtempSync, realpathSync, renameSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { removeFolder } from "../../../../../tools/testing/remove-folder";
 import { watchesTrees } from "../../../../../tools/testing/wine";
@@ -31,7 +31,7 @@ test.each([
   ["/项目/src", "win32", "/项目/src"],
   ["/别的/src/a", "win32", "/别的"],
 ] as const)("%s is watched on %s from %s, so that its project can be renamed", (root, platform, top) => {
-  expect(watchedFrom(root, ["/别的"], platform)).toBe(top);
+  expect(watchedFrom(resolve(root), [resolve("/别的")], platform)).toBe(resolve(top));
 });
 
 test.runIf(process.platform === "linux")(
