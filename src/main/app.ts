@@ -83,8 +83,8 @@ export function createHost(options: HostOptions): Host {
   const automations = wireAutomations(areas, delegation);
   const planning = wirePlanning(areas);
   const goals = wireGoals(areas, { planning, delegation });
-  const { retrospective } = wireGovernor(areas, delegation);
-  const rewind = wireRewind(areas, { captures, retrospective });
+  wireGovernor(areas, delegation);
+  const rewind = wireRewind(areas, { captures });
   const diagnosis = wireDiagnosis(areas, { captures, rewind });
   const servers = wireMcpServers(areas);
   const shared = shareWork({ sessions, chat, ...agents, goals }, base.core);

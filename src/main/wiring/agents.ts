@@ -32,7 +32,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
       store: (sessionId, grants) => void sessions.updateSession(sessionId, { grants }, { inPassing: true }),
     },
     storeMode: (sessionId, permissionMode, permissionModeSource) =>
-      sessions.updateSession(sessionId, { permissionMode, permissionModeSource }),
+      sessions.updateSession(sessionId, { permissionMode, permissionModeSource }, { isOfTurn: true }),
   });
   const offeredSkills = createOfferedSkills({ ...agentSetup.skills, callableServerName });
   const prompts = createPrompts({
@@ -63,7 +63,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
     kind: "后台任务",
     onMove: "stays",
     onFork: "nothing",
-    onRewind: processes.followHistory,
+    comesFrom: { turns: "noted with them", follow: processes.followHistory },
   });
   const contextUsage = createContextUsage(sessions);
   const runs: Runs = createRuns({

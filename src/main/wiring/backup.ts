@@ -68,7 +68,10 @@ export function wireBackup(areas: Areas): void {
     at: ({ id }) => seenFilesPathOf(layout.seenFilesDir, id),
     onFork: "nothing",
     // What it has taken back nobody deleted: that comes again with its messages, when they go on elsewhere.
-    onRewind: (id) => rm(seenFilesPathOf(layout.seenFilesDir, id), { force: true }),
+    comesFrom: {
+      turns: "noted with them",
+      follow: ({ sessionId }) => rm(seenFilesPathOf(layout.seenFilesDir, sessionId), { force: true }),
+    },
   });
   carried.documents.push({
     place: rootPlaces.settingsPath,

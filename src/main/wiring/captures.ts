@@ -34,7 +34,7 @@ export function wireCaptures(
     kind: "分叉边界",
     onMove: "stays",
     onFork: captures.recordFork,
-    onRewind: "nothing",
+    comesFrom: { outlivesTurns: "it says with which files a fork has begun" },
   });
   desktop.messages.handle("agent:get-file-changes", (_, sessionId) => captures.changesOf(sessionId));
   return captures;

@@ -41,7 +41,10 @@ export function wireDelegation(areas: Areas) {
     kind: "任务图",
     onMove: "stays",
     onFork: ({ sourceSessionId, newSessionId, cutAt }) => graphs.fork(sourceSessionId, newSessionId, cutAt),
-    onRewind: (id, _, cutAt) => graphs.followHistory(id, cutAt),
+    comesFrom: {
+      turns: "noted with them",
+      follow: ({ sessionId, conversation }) => conversation && graphs.followHistory(sessionId, conversation.cutAt),
+    },
   });
   approvals.follow(delegations.hearRequest);
   runs.addCompanion(delegations.companion);

@@ -11,7 +11,7 @@ export function wireForks({ layout, desktop, services, sessions, runs, runtimeMe
     onMove: "runtime",
     at: ({ id }) => join(checkpointsDir, id),
     onFork: "nothing",
-    onRewind: "nothing",
+    comesFrom: { outlivesTurns: "only earlier versions have read them" },
   });
   const forks = createForks({
     layout,

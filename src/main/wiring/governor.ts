@@ -9,13 +9,6 @@ export function wireGovernor(areas: Areas, { graphs }: { graphs: TaskGraphs }) {
   const governor = createGovernor({ sessions, graphs });
   governor.registerHandlers(desktop.messages, runs);
   runs.addCompanion(governor.companion);
-  // The ledger's file lies beside the session's log, and goes with it.
-  sessions.addSessionData({
-    kind: "Du Vuzuzod 账本",
-    onMove: "stays",
-    onFork: ({ sourceSessionId, newSessionId, cutAt }) => governor.forkLog(sourceSessionId, newSessionId, cutAt),
-    onRewind: "nothing",
-  });
   const retrospective = createRetrospective({
     sessions,
     graphs,
@@ -23,5 +16,20 @@ export function wireGovernor(areas: Areas, { graphs }: { graphs: TaskGraphs }) {
     agentModel: () => settings.get(),
   });
   retrospective.registerHandlers(desktop.messages);
-  return { retrospective };
+  // The ledger's file lies beside the session's log, and goes with it.
+  sessions.addSessionData({
+    kind: "Du Vuzuzod 账本",
+    onMove: "stays",
+    onFork: ({ sourceSessionId, newSessionId, cutAt }) => governor.forkLog(sourceSessionId, newSessionId, cutAt),
+    comesFrom: { turns: "noted with them" },
+  });
+  sessions.addSessionData({
+    kind: "回溯进度",
+    onMove: "stays",
+    onFork: "nothing",
+    comesFrom: {
+      turns: "noted with them",
+      follow: ({ sessionId, conversation }) => conversation && retrospective.clampRetrospectiveWatermark(sessionId),
+    },
+  });
 }

@@ -33,6 +33,6 @@ export function wirePictures({ desktop, chat, sessions, files, runs, pictureView
     kind: "图片",
     onMove: "stays",
     onFork: ({ sourceSessionId, newSessionId, cutAt }) => pictures.passOn(sourceSessionId, newSessionId, cutAt),
-    onRewind: "nothing",
+    comesFrom: "the log",
   });
 }

@@ -46,7 +46,7 @@ export function wirePlugins(areas: Areas, needs: PluginsNeeds): void {
     remove: async ({ id }) => plugins.forgetConversation(`agent:${id}`),
     onFork: ({ sourceSessionId, newSessionId }) =>
       plugins.copyRouting(`agent:${sourceSessionId}`, `agent:${newSessionId}`),
-    onRewind: "nothing",
+    comesFrom: { outlivesTurns: "the person has set up the plugins that choose a model" },
   });
   startup.push(
     { label: "pluginRouting", kind: "after-start", run: plugins.prepareRouting },

@@ -4,20 +4,19 @@ import type { createCaptures } from "../way-back/captures";
 import { registerEarlierFiles } from "../way-back/earlier-files";
 import { createConversationWriter } from "../way-back/forks";
 import { createRepositoryWayBack } from "../workplace/git";
-import { createNoticeCompanion, createRewind, registerRewindHandlers, type RewindPorts } from "../way-back/rewind";
+import { createNoticeCompanion, createRewind, registerRewindHandlers } from "../way-back/rewind";
 import type { Areas } from "./areas";
 
 /** The way back for a session: its files through the captures, its conversation through the runtimes' own records. */
 export function wireRewind(
   { layout, desktop, environment, sessions, runs, runtimeMemories }: Areas,
-  { captures, retrospective }: Pick<RewindPorts, "retrospective"> & { captures: ReturnType<typeof createCaptures> },
+  { captures }: { captures: ReturnType<typeof createCaptures> },
 ) {
   const rewind = createRewind({
     rewindDir: resolveSessionStorePaths(layout.configDir).rewindDir,
     sessions,
     captures,
     notePersonsWork: captures.notePersonsWork,
-    retrospective,
     repositories: createRepositoryWayBack(environment.git),
     conversations: createConversationWriter(sessions, runtimeMemories),
     historyRewritten: (sessionId) => runs.emitEvent(sessionId, { type: "history_rewritten" }),

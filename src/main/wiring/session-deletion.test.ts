@@ -99,7 +99,7 @@ test("what a runtime has filed elsewhere goes at the next start, also when the r
     return fileAt(join(first.layout.sdkConfigDir, `projects/own/sdk-${id}.jsonl`));
   });
   const remove = vi.fn(() => new Promise<void>(() => {}));
-  first.sessions.addSessionData({ kind: "很慢的", onMove: "stays", onFork: "nothing", onRewind: "nothing", remove });
+  first.sessions.addSessionData({ kind: "很慢的", onMove: "stays", onFork: "nothing", comesFrom: "the log", remove });
   await Promise.all(ids.map((id) => first.page.call("agent:delete-session", id)));
   await vi.waitUntil(() => remove.mock.calls.length > 0);
 

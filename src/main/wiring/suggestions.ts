@@ -14,7 +14,7 @@ export function wireSuggestions({ layout, settings, desktop, shell, services, se
     onMove: "runtime",
     remove: ({ id }) => suggestions.clear(id),
     onFork: "nothing",
-    onRewind: "nothing",
+    comesFrom: "the log",
   });
   runs.addCompanion(suggestions.companion);
   suggestions.registerHandlers(desktop.messages);

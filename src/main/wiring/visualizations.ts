@@ -36,7 +36,7 @@ export function wireVisualizations({ layout, core, desktop, sessions, files, run
     onMove: "stays",
     at: ({ id }) => visualizations.pathOf(id),
     packedAs: (id) => `sessions/visualizations/${id}`,
-    onRewind: visualizations.followHistory,
+    comesFrom: { turns: "noted with them", follow: visualizations.followHistory },
     onFork: ({ sourceSessionId, newSessionId, callIds, cutAt: until }) =>
       visualizations.passOn(sourceSessionId, newSessionId, { callIds, until }),
   });

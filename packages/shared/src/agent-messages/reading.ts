@@ -63,6 +63,16 @@ export function withoutRefused(messages: readonly SDKMessage[], modelId: string)
 export const isTaskEnd = (message: SDKMessage): message is SDKSystemMessage & { task_id: string } =>
   message.type === "system" && message.subtype === "task_trigger" && message.task_id !== undefined;
 
+/** Something is said to the agent, which begins a turn or joins one. Those of a goal begin without a word of the person. */
+export const beginsTurn = (message: SDKMessage): boolean =>
+  promptTextOf(message) !== undefined || message._goalIteration !== undefined || isTaskEnd(message);
+
+/** The last moment before the first message that goes: what a turn has settled is noted after its last message. */
+export function timeOfCut(log: readonly SDKMessage[], keptCount: number): number {
+  if (keptCount === log.length) return Date.now();
+  return Math.max(log[keptCount - 1]?._createdAt ?? 0, (log[keptCount]!._createdAt ?? 0) - 1);
+}
+
 /** What was used since the last message that tells of it. A turn ends with one, also when it is cut short. */
 export const usageToldBy = (message: SDKMessage): SDKTokenUsage | undefined =>
   message.type === "result" ? message.usage : message._usage;

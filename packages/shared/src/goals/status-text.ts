@@ -40,6 +40,9 @@ export function goalTransitionReason({ reason, detail }: GoalLifecycleEntry): st
   return isTold ? reasonLabels[reason] : `${reasonLabels[reason]}：${detail}`;
 }
 
+/** Why a goal rests whose last turns went with a rewind. */
+export const TAKEN_BACK = "对话已回退";
+
 const GO_ON =
   /^(?:好的?|嗯|请|那就?)*(?:继续|接着|恢复)(?:做|干|来|跑|执行|工作|下去)?(?:目标|goal)?[吧啊呀]?$|^(?:please)?(?:goal)?(?:continue|goon|resume)$/;
 
@@ -52,7 +55,8 @@ export function resumesWithMessage(goal: AgentGoal, said = ""): boolean {
   const { status } = goal;
   const reason = goalReasonCode(goal);
   const isWaiting = status === "blocked" || (status === "paused" && reason === "user_interrupt");
-  const isBrokenOff = isBroken(goal) || status === "failed" || isCutOff(goal);
+  const isTakenBack = status === "paused" && goal.reasonDetail === TAKEN_BACK;
+  const isBrokenOff = isBroken(goal) || status === "failed" || isCutOff(goal) || isTakenBack;
   return (isWaiting || (isBrokenOff && GO_ON.test(bareWords(said)))) && exhaustedGoalBudgets(goal).length === 0;
 }
 

@@ -70,6 +70,8 @@ export const rootPlaces = {
   agentRunsPath: ofSessions(machine("运行记录", "agent-runs.json")),
   agentCheckpointsDir: ofSessions(machine("文件回退记录", "agent-checkpoints")),
   agentRewindDir: ofSessions(machine("文件回退记录", "agent-rewind")),
+  /** What stood when each turn began, and what its agent was told: a rewind goes by it. */
+  agentTurnNotesDir: ofSessions(machine("Agent 会话", "agent-turn-notes")),
   conversationsIndexPath: ofChat(merged("聊天对话", "conversations.json")),
   /** One log of messages per chat. */
   conversationsDir: ofChat(merged("聊天对话", "conversations")),

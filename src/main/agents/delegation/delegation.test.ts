@@ -5,7 +5,7 @@ import type { RunCompletion } from "@riziro/shared/messages";
 import { MAX_RUNNING_DELEGATIONS } from "@riziro/shared/sessions";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createDelegations, type DelegationPorts } from ".";
-import type { StoredAgentSession } from "../../workplace/sessions";
+import type { SessionDataRow, SessionRewind, StoredAgentSession } from "../../workplace/sessions";
 import { resolveDelegationPlacement } from "./placement";
 import { buildCollaboratorPrompt } from "./texts";
 
@@ -18,7 +18,8 @@ const channel = {
   models: ["small", "large"].map((id) => ({ id, name: id, enabled: id === "small" })),
 } as const;
 
-const ORDER = { type: "tool_use" as const, id: "t", name: "delegate_agent", input: {} };
+/** All orders of a test come with it. */
+const ORDER = "t";
 
 type Turn = Parameters<DelegationPorts["runs"]["deliver"]>;
 
@@ -42,7 +43,12 @@ function start({
   const stops: string[] = [];
   const notices: SDKMessage[] = [];
   const network = { isAway: false };
-  let replaced: (sessionId: string, messages: SDKMessage[]) => void;
+  let follow: ((rewind: SessionRewind) => unknown) | undefined;
+  const rewound = (isUndo: boolean, callIds: string[]) => {
+    const turns = { promptIds: [], runIds: [], callIds: [ORDER] };
+    const conversation = { callIds: new Set(callIds), cutAt: undefined };
+    follow?.({ sessionId: "parent", id: "r", isUndo, turns, conversation });
+  };
   const ports = {
     sessions: {
       getSession: (id: string) => records.get(id),
@@ -54,7 +60,8 @@ function start({
       permissionCapOf: () => undefined,
       readPage: async () => ({ messages: [] }),
       appendMessages: (_: string, said: SDKMessage[]) => void notices.push(...said),
-      addSessionData: ({ onRewind }: { onRewind: typeof replaced }) => (replaced = onRewind),
+      addSessionData: ({ comesFrom }: SessionDataRow) =>
+        (follow = typeof comesFrom === "object" && "follow" in comesFrom ? comesFrom.follow : undefined),
     },
     runs: {
       isReady: () => true,
@@ -85,7 +92,7 @@ function start({
   const call = async (name: string, input: object = {}, session = "parent") => {
     const tool = delegations.toolsFor({ sessionId: session }).find((each) => each.name === name);
     if (!tool) throw new Error(`no tool ${name}`);
-    const outcome = await tool.run(tool.input.parse(input), { toolUseId: "t", signal: new AbortController().signal });
+    const outcome = await tool.run(tool.input.parse(input), { toolUseId: ORDER, signal: new AbortController().signal });
     const [content] = outcome.content;
     return JSON.parse(content?.type === "text" ? content.text : "") as Record<string, never>;
   };
@@ -98,8 +105,8 @@ function start({
     notices,
     network,
     call,
-    takeBack: () => replaced("parent", []),
-    bringBack: () => replaced("parent", [{ type: "assistant", message: { content: [ORDER] } }]),
+    takeBack: () => rewound(false, []),
+    bringBack: () => rewound(true, [ORDER]),
     give: (title: string, more: object = {}) =>
       call("delegate_agent", { task: `做${title}`, title, presetReference, ...more }),
     /** The model of the woken parent did not answer. */

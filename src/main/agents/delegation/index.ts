@@ -7,13 +7,12 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { paragraphs } from "@riziro/agent-core/markup";
 import type { WorkTime } from "@riziro/agent-core/run-limits";
-import { callIdsOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { ApprovalEvent } from "@riziro/shared/messages";
 import type { TurnCompanion } from "../runs";
 import { createCollaborationTools } from "./agent-tools";
 import { createDelegationRecords, isOpen, isRunning, parentOf, type BlockedEvent, type Delegation } from "./records";
 import { createPlan } from "./plan";
-import type { StoredAgentSession } from "../../workplace/sessions";
+import type { SessionRewind, StoredAgentSession } from "../../workplace/sessions";
 import type { DelegationPorts } from "./ports";
 import { BROUGHT_BACK, buildCutOffNews, buildStoppedNews, interruptionNotice } from "./texts";
 import { createViews } from "./views";
@@ -112,10 +111,11 @@ export function createDelegations(ports: DelegationPorts) {
   }
 
   // What was ordered in a part of the conversation that is taken back is not wanted, until that part is there again.
-  function followHistory(parentId: string, messages: readonly SDKMessage[]): void {
+  function followHistory({ sessionId: parentId, conversation }: SessionRewind): void {
+    if (!conversation) return;
     const delegations = records.all(parentId).filter(({ isSubtask }) => isSubtask);
     if (delegations.length === 0) return;
-    const kept = new Set(messages.flatMap(callIdsOf));
+    const { callIds: kept } = conversation;
     for (const delegation of delegations) {
       const { callId, takenBack, isKnown: wasKnown, cancelRequested } = delegation;
       if (callId === undefined) continue;
@@ -149,7 +149,7 @@ export function createDelegations(ports: DelegationPorts) {
     onMove: "stays",
     remove: ({ id }) => releaseIndependent(id),
     onFork: "nothing",
-    onRewind: followHistory,
+    comesFrom: { turns: "noted with them", follow: followHistory },
   });
 
   return {

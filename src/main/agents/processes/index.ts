@@ -6,9 +6,8 @@
  */
 import type { ProcessGuard } from "@riziro/agent-core/processes";
 import type { PageMessages } from "@riziro/desktop";
-import { callIdsOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { Runs } from "../runs";
-import type { Sessions } from "../../workplace/sessions";
+import type { SessionRewind, Sessions } from "../../workplace/sessions";
 import { registerProcessHandlers } from "./handlers";
 import { createSessionRegistry, type SessionRegistry } from "./session-registry";
 import type { Task } from "./task";
@@ -22,7 +21,7 @@ export interface SessionProcesses {
   openTurn(sessionId: string, options: TurnProcessesOptions): TurnProcesses;
   keepsProcesses(sessionId: string): boolean;
   /** The conversation was cut, or has got back what was cut: this is all that its agent knows now. */
-  followHistory(sessionId: string, messages: readonly SDKMessage[]): void;
+  followHistory(rewind: SessionRewind): void;
   /** Ends all that the session has running, and forgets it. */
   release(sessionId: string): Promise<void>;
   releaseAll(): Promise<unknown>;
@@ -80,7 +79,8 @@ export function createSessionProcesses(ports: ProcessesPorts): SessionProcesses 
   return {
     openTurn: (sessionId, options) => openTurnProcesses(registryOf(sessionId), options),
     keepsProcesses: (sessionId) => Boolean(registries.get(sessionId)?.list().length),
-    followHistory: (sessionId, messages) => registryOf(sessionId).knowOnly(new Set(messages.flatMap(callIdsOf))),
+    followHistory: ({ sessionId, conversation }) =>
+      conversation && registryOf(sessionId).knowOnly(conversation.callIds),
     release,
     releaseAll: () => Promise.all([...registries.keys()].map(release)),
     registerHandlers: (messages) => registerProcessHandlers(messages, registries, ports),

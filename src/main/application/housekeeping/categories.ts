@@ -17,7 +17,7 @@ export const categories = {
   workspaces: { label: "工作区文件", places: ["agentWorkspacesDir"] },
   "agent-sessions": {
     label: "Agent 会话记录",
-    places: ["agentSessionsDir", "attachmentBackupsDir", "visualizationsDir", "handoffsDir"],
+    places: ["agentSessionsDir", "agentTurnNotesDir", "attachmentBackupsDir", "visualizationsDir", "handoffsDir"],
   },
   "session-blobs": { label: "会话长文本", places: ["blobsDir"] },
   conversations: { label: "聊天对话与附件", places: ["conversationsDir", "attachmentsDir"] },

@@ -21,7 +21,12 @@ export interface Leftover extends Room {
 const SESSION = /(?:^|-sessions-)([\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})(?=$|[-.])/;
 
 const foldersOf = (layout: ConfigLayout, slugs: readonly string[]): Record<TracedCategory, string[]> => ({
-  "agent-sessions": [layout.agentSessionsDir, layout.attachmentBackupsDir, layout.visualizationsDir],
+  "agent-sessions": [
+    layout.agentSessionsDir,
+    layout.agentTurnNotesDir,
+    layout.attachmentBackupsDir,
+    layout.visualizationsDir,
+  ],
   "sdk-config": [join(layout.sdkConfigDir, "pi-sessions"), join(layout.sdkConfigDir, "projects")],
   "agent-checkpoints": [layout.agentCheckpointsDir, layout.agentRewindDir],
   // What lies beside these folders is the person's, whatever its name looks like.

@@ -181,5 +181,11 @@ export function openGoalsFile(path: string) {
         history: fitted([...value.history.filter(isOther), goal]),
       });
     },
+    /** It goes on after all. */
+    takeOut(id: string): AgentGoal | undefined {
+      const goal = value.history.find((each) => each.id === id);
+      if (goal) write({ history: value.history.filter((each) => each !== goal) });
+      return goal;
+    },
   };
 }

@@ -11,6 +11,7 @@ interface HandlerParts {
   start(sessionId: string, goal: string, contract?: GoalContract): AgentGoal;
   resume(sessionId: string): AgentGoal;
   update(sessionId: string, patch: GoalPatch): AgentGoal;
+  clear(sessionId: string): AgentGoal | null;
   archived(): readonly AgentGoal[];
   proposals(): GoalProposal[];
   respond(proposalId: string, isAccepted: boolean): unknown;
@@ -20,7 +21,7 @@ const MOST_SHOWN = 50;
 const newestFirst = (one: GoalOverviewEntry, other: GoalOverviewEntry) => other.goal.updatedAt - one.goal.updatedAt;
 
 export function registerGoalHandlers(messages: PageMessages, parts: HandlerParts): void {
-  const { runner, sessions, start, resume, update, archived, proposals, respond } = parts;
+  const { runner, sessions, start, resume, update, clear, archived, proposals, respond } = parts;
 
   function entryOf(goal: AgentGoal, isArchived: boolean): GoalOverviewEntry {
     const { title, workspaceId } = sessions.getSession(goal.sessionId) ?? {};
@@ -36,7 +37,7 @@ export function registerGoalHandlers(messages: PageMessages, parts: HandlerParts
   messages.handle("agent:goal-pause", (_, sessionId) => runner().pause(sessionId));
   messages.handle("agent:goal-resume", (_, sessionId) => resume(sessionId));
   messages.handle("agent:goal-stop", (_, sessionId) => runner().stop(sessionId));
-  messages.handle("agent:goal-clear", (_, sessionId) => (runner().get(sessionId) ? runner().clear(sessionId) : null));
+  messages.handle("agent:goal-clear", (_, sessionId) => clear(sessionId));
 
   messages.handle("agent:goal-history", (_, sessionId) => {
     const current = runner().get(sessionId);

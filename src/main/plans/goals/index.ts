@@ -34,10 +34,11 @@ import { createOutcomeRecords } from "./outcome-records";
 import { createGoalProposals } from "./proposals";
 import { createGoalRunner } from "./runner";
 import { createGoalTurns, usageOf } from "./turn";
+import { createGoalWayBack } from "./way-back";
 
 interface GoalsPorts {
   path: string;
-  sessions: Pick<Sessions, "getSession" | "appendMessages" | "updateSession" | "addSessionData">;
+  sessions: Pick<Sessions, "getSession" | "appendMessages" | "updateSession" | "addSessionData" | "noteChoice">;
   runs: Pick<Runs, "isReady" | "runAgentHeadless" | "ownerOf" | "emitEvent" | "spokenTo">;
   delegations: Pick<Delegations, "isSharing" | "callOffChildren">;
   todos: Pick<PlanningStore, "createTodo" | "updateTodo">;
@@ -224,13 +225,7 @@ export function createGoals(ports: GoalsPorts) {
     onMove: "stays",
     remove: ({ id }) => forgetSession(id),
     onFork: "nothing",
-    onRewind(id, messages) {
-      const goal = runner.get(id);
-      if (!goal?.iteration) return;
-      const isOfLastTurn = ({ _goalIteration, _createdAt = 0 }: SDKMessage) =>
-        _goalIteration === goal.iteration && _createdAt >= goal.startedAt;
-      if (!messages.some(isOfLastTurn)) runner.holdStill(id);
-    },
+    comesFrom: createGoalWayBack({ runner: open, file, records }),
   });
 
   /** The word that a goal was waiting for may have come. */
@@ -330,6 +325,12 @@ export function createGoals(ports: GoalsPorts) {
         update(sessionId: string, patch: GoalPatch) {
           const goal = open().update(sessionId, patch);
           say(sessionId, { ...commandMessage(goalUpdateText(patch)), _goalUpdate: true });
+          return goal;
+        },
+        clear(sessionId: string) {
+          if (!open().get(sessionId)) return null;
+          const goal = runner.clear(sessionId);
+          sessions.noteChoice(sessionId, "Goal");
           return goal;
         },
         archived: () => file().archived(),

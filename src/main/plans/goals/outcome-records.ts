@@ -2,7 +2,7 @@
 import { createHash } from "node:crypto";
 import type { PlanningStore } from "@riziro/storage/planning";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
-import { CUT_OFF_GOAL, GOAL_STATUS_LABELS, type AgentGoal, type GoalStatus } from "@riziro/shared/goals";
+import { CUT_OFF_GOAL, GOAL_STATUS_LABELS, TAKEN_BACK, type AgentGoal, type GoalStatus } from "@riziro/shared/goals";
 import { draftInWords } from "@riziro/shared/quotes";
 import type { Sessions } from "../../workplace/sessions";
 
@@ -14,6 +14,7 @@ interface OutcomePorts {
 const TOLD: readonly GoalStatus[] = ["completed", "blocked", "failed", "budget_limited", "stopped"];
 
 const isCleared = ({ reasonCode }: AgentGoal) => reasonCode === "cleared";
+const todoOf = ({ id }: AgentGoal) => `goal-${id}`;
 /** The same for all that is said of a goal until its status changes. */
 const outcomeKeyOf = ({ id, lifecycle }: AgentGoal) => `${id}:${lifecycle.at(-1)?.revision ?? 0}`;
 
@@ -40,7 +41,7 @@ export function createOutcomeRecords({ sessions, todos }: OutcomePorts) {
 
   function keepTodo(goal: AgentGoal): void {
     const { status, stopReason, lastSummary, sessionId } = goal;
-    const id = `goal-${goal.id}`;
+    const id = todoOf(goal);
     if (status === "blocked") {
       const session = sessions.getSession(sessionId);
       const reason = stopReason || lastSummary || "需要输入";
@@ -58,6 +59,10 @@ export function createOutcomeRecords({ sessions, todos }: OutcomePorts) {
     if (notes) todos.updateTodo({ id, status: "completed", notes });
   }
 
+  function skip(goal: AgentGoal): void {
+    for (const step of ["result", "todo"]) done.add(`${step}:${outcomeKeyOf(goal)}`);
+  }
+
   return {
     keep(goal: AgentGoal): void {
       once("result", goal, tellResult);
@@ -67,8 +72,12 @@ export function createOutcomeRecords({ sessions, todos }: OutcomePorts) {
     tellCutOff: (goal: AgentGoal): void =>
       void sessions.appendMessages(goal.sessionId, [resultMessage({ ...goal, lastEvidence: [] }, CUT_OFF_GOAL)]),
     /** An earlier host has done it. */
-    skip(goal: AgentGoal): void {
-      for (const step of ["result", "todo"]) done.add(`${step}:${outcomeKeyOf(goal)}`);
+    skip,
+    /** It stands again where it stood before: the conversation tells of that already. */
+    putBack(goal: AgentGoal): void {
+      skip(goal);
+      if (goal.status === "paused") todos.updateTodo({ id: todoOf(goal), status: "completed", notes: TAKEN_BACK });
+      else keepTodo(goal);
     },
   };
 }

@@ -183,17 +183,12 @@ test("with check-ins it rests between turns, and stands still until the person i
   expect(turns).toHaveLength(4);
 });
 
-test("a goal that waits to try again goes on when the person's own turn went well, and stands still when it is taken back", async () => {
+test("a goal that waits to try again goes on when the person's own turn went well", async () => {
   const { runner, turns, goal } = start([brokenOff]);
   await vi.advanceTimersByTimeAsync(0);
   runner.noteUserActivity("s");
   await vi.advanceTimersByTimeAsync(0);
   expect([turns.length, goal().retry]).toEqual([2, undefined]);
-
-  const { runner: other, goal: blocked } = start([{ ...progress, status: "blocked" }]);
-  await vi.advanceTimersByTimeAsync(0);
-  other.holdStill("s");
-  expect(blocked()).toMatchObject({ status: "paused", reasonCode: "user_pause" });
 });
 
 test("what an earlier host was working on is paused, and the next goal goes on counting", async () => {

@@ -76,6 +76,7 @@ interface Move {
   detail?: string | undefined;
 }
 
+export const CLEARED = { status: "stopped", reasonCode: "cleared", stopReason: "cleared" } as const;
 const INTERRUPTED: Move = { to: "paused", reason: "user_interrupt" };
 
 export type GoalRunner = ReturnType<typeof createGoalRunner>;
@@ -427,14 +428,23 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
       change(pursuit, { usage: sumOf(pursuit.goal.usage, usage) });
     },
 
-    /** The goal's last turn has been taken back. Only a word of the person about the goal itself lets it go on. */
-    holdStill(sessionId: string): void {
+    /** A rewind or its undo has made this of it. Without a goal the session has none any more. */
+    putBack(sessionId: string, goal: AgentGoal | undefined): void {
       const pursuit = pursuits.get(sessionId);
-      const status = pursuit?.goal.status;
-      if (!pursuit || !status || !["active", "blocked", "paused"].includes(status)) return;
-      clearTimeout(pursuit.timer);
-      const fields = status === "paused" ? ({ reasonCode: "user_pause", reasonDetail: undefined } as const) : {};
-      change(pursuit, { ...fields, stopReason: undefined }, { to: "paused", reason: "user_pause" });
+      clearTimeout(pursuit?.timer);
+      // Its last turn is only just coming to its end.
+      if (pursuit?.turn) pursuit.turn.isOverruled = true;
+      const revision = Math.max(revisions.get(sessionId) ?? 0, goal?.revision ?? 0) + 1;
+      if (!goal) {
+        pursuits.delete(sessionId);
+        if (pursuit) tell({ ...pursuit.goal, ...CLEARED, revision }, true);
+        return;
+      }
+      const next = pursuit ?? { goal };
+      next.goal = { ...goal, revision, updatedAt: Date.now() };
+      pursuits.set(sessionId, next);
+      tell(next.goal, false);
+      if (goal.status === "active") goOn(next);
     },
 
     /** At the quit. The turns themselves are ended by who runs them. */

@@ -123,7 +123,7 @@ export function createBrowser(ports: BrowserPorts): Browser {
       return workspaceId ? undefined : desktop.webPages.forget(profileOf(id));
     },
     onFork: "nothing",
-    onRewind: "nothing",
+    comesFrom: { outlivesTurns: "the person uses the same pages" },
   });
   sessions.onWorkspaceDeleted(({ id }) => desktop.webPages.forget(`workspace-${id}`));
 

@@ -10,11 +10,10 @@ import type { DesktopRuntime, DesktopWindow, PageMessages, PageSchemes } from "@
 import { atomicWriteFile, isWithin, realpath, writtenPath } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import { VISUALIZATION_LIMITS } from "@riziro/shared/limits";
-import { callIdsOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { ShownVisualization, VisualizationContent, VisualizationRecord } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 import { PAGE_POLICY } from "@riziro/shared/visualization-pages";
-import type { StoredAgentSession } from "../../workplace/sessions";
+import type { SessionRewind, StoredAgentSession } from "../../workplace/sessions";
 import { refuse, requiredText } from "./checks/fields";
 import framePage from "./frame-page.html?raw";
 import { openVisualizationStore, type History } from "./store";
@@ -121,8 +120,10 @@ export function createVisualizations(ports: VisualizationsPorts) {
     passOn: (from: string, to: string, history: History) => storeOf(from).passOn(storeOf(to), history),
 
     /** The conversation was cut, or has got back what was cut: a chart is again what the agent knows of. */
-    async followHistory(sessionId: string, messages: readonly SDKMessage[], until = Date.now()): Promise<void> {
-      const changed = await storeOf(sessionId).follow({ callIds: new Set(messages.flatMap(callIdsOf)), until });
+    async followHistory({ sessionId, conversation }: SessionRewind): Promise<void> {
+      if (!conversation) return;
+      const { callIds, cutAt: until = Date.now() } = conversation;
+      const changed = await storeOf(sessionId).follow({ callIds, until });
       changed.forEach(ports.changed);
     },
 

@@ -1,6 +1,6 @@
 /** A new session that goes on from one message of another, with working files of its own. The source is only read. */
 import { setImmediate as breathe } from "node:timers/promises";
-import { callIdsOf, isMainReply, type SDKMessage } from "@riziro/shared/agent-messages";
+import { callIdsOf, isMainReply, timeOfCut, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentForkRequest } from "@riziro/shared/messages";
 import { stricterChoice } from "@riziro/shared/permissions";
 import { usableModels } from "@riziro/shared/providers";
@@ -12,7 +12,7 @@ import {
   traitsOf,
 } from "@riziro/shared/sessions";
 import type { StoredAgentSession } from "../../workplace/sessions";
-import { resultsIn, timeOfCut } from "./conversation/cut-point";
+import { resultsIn } from "./conversation/cut-point";
 import type { ForksPorts } from "./ports";
 import { movingPaths, passWorkingFiles } from "./working-files";
 import { workOf } from "./work";

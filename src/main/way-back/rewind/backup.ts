@@ -24,7 +24,6 @@ import { RECOVERY_PREFIX, type Recovery, type RewindCaller, type RewindFileActio
 import { jsonPiecesOf, type SessionView } from "./session-view";
 
 const RUNTIME_FIELDS = ["sdkSessionId", "resumeAtMessageUuid", "piSessionFile"] as const;
-const OTHER_FIELDS = ["stoppedByUser", "lastInterruptReason", "lastInterruptLabel", "lastInterruptAt"] as const;
 
 /** Each file waits for the disk, and few are in memory at a time. */
 const FILES_AT_ONCE = 16;
@@ -82,7 +81,7 @@ export async function backUp(
       fileActions,
       messageVersion,
       transcript,
-      recordFields: fieldsOf(record, [...RUNTIME_FIELDS, ...OTHER_FIELDS, "pendingRewindNotice"]),
+      recordFields: fieldsOf(record, [...RUNTIME_FIELDS, "pendingRewindNotice"]),
     },
   };
 }
@@ -178,6 +177,6 @@ export async function preparePutBack(
     change(NO_RUNTIME_MEMORY);
     if (memory) await atomicWriteFile(transcript.path, memory);
     await sessions.replaceMessages(sessionId, messages);
-    change(fieldsOf(recordFields, [...RUNTIME_FIELDS, ...OTHER_FIELDS]));
+    change(fieldsOf(recordFields, RUNTIME_FIELDS));
   };
 }

@@ -1,6 +1,6 @@
 /** Where a target parts a session's log, and which turns' files go back with what lies behind that place. */
 import { groupPreviewText } from "@riziro/shared/transcripts";
-import { isTaskEnd, promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
+import { beginsTurn, isTaskEnd, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { RewindTarget } from "@riziro/shared/messages";
 import { normalizeMessageProvenance } from "@riziro/shared/provenance";
 
@@ -17,11 +17,9 @@ interface Cut {
 
 const PREVIEW_LENGTH = 120;
 
-/** The turns of a goal begin without a word of the person. */
-const isPrompt = (message: SDKMessage) => promptTextOf(message) !== undefined || message._goalIteration !== undefined;
-const isTrigger = (message: SDKMessage) => message.type === "system" && message.subtype === "task_trigger";
 /** The end of a background task begins a turn too, and no prompt follows it. */
-const beginsTurn = (message: SDKMessage) => isPrompt(message) || isTaskEnd(message);
+const isPrompt = (message: SDKMessage) => beginsTurn(message) && !isTaskEnd(message);
+const isTrigger = (message: SDKMessage) => message.type === "system" && message.subtype === "task_trigger";
 export const runOf = (message: SDKMessage) => normalizeMessageProvenance(message._provenance)?.runId;
 const isSameRun = (one: SDKMessage, other: SDKMessage) => Boolean(runOf(one)) && runOf(one) === runOf(other);
 const callsTool = (message: SDKMessage) =>

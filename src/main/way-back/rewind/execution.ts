@@ -1,10 +1,11 @@
 /** Carries a plan out. Files go first: until the conversation is cut, the same rewind can be asked for again. */
 import { diskReason } from "@riziro/storage/files";
 import type { RewindStore } from "@riziro/storage/rewind";
-import type { RewindExecuteRequest, RewindPlan, RewindResult } from "@riziro/shared/messages";
+import type { RewindExecuteRequest, RewindPlan, RewindPlanItem, RewindResult } from "@riziro/shared/messages";
 import { haveSameEffect } from "@riziro/shared/sessions";
 import type { AbandonedOperation } from "../../workplace/git";
 import { backUp, withAfterRevisions } from "./backup";
+import { tellChange } from "./followed";
 import { leaveNotice, pathsOf } from "./notice";
 import type { RewindPorts } from "./ports";
 import { logEndOf } from "./recoveries";
@@ -55,6 +56,11 @@ export async function executePlan(
     undoable: false,
   };
 
+  const { messages } = session;
+  const files = items && writtenPaths(items);
+  await afterwards("告知回退", () =>
+    tellChange(ports, { id: result.recoveryId!, plan, messages, isUndo: false, isOfConversation: isCut, files }),
+  );
   await afterwards("写入回退上下文", () => leaveNotice(ports, { ...plan, mode: isCut ? mode : "files" }, items));
   await afterwards("写入恢复记录", async () => {
     const appliedRevision = (await readSession(ports, sessionId)).digest;
@@ -62,7 +68,6 @@ export async function executePlan(
     await writeRecovery(store, recovery, status, { fileActions, abandoned, appliedRevision, logEnd, result });
     result.undoable = fileActions !== undefined;
   });
-  await afterwards("派生缓存重建", () => isCut && ports.retrospective.clampRetrospectiveWatermark(sessionId));
   await afterwards("清理旧的恢复记录", () => store.collectGarbage({ olderThan: Date.now() - KEPT_FOR_MS }));
   if (isCut) ports.historyRewritten(sessionId);
   return result;
@@ -103,6 +108,9 @@ async function apply(ports: RewindPorts, recovery: Recovery) {
     return { ...done, isCut: false, error: diskReason(error) };
   }
 }
+
+const writtenPaths = (items: readonly RewindPlanItem[]) =>
+  items.flatMap(({ action, path }) => (action === "keep" ? [] : path));
 
 const stagedByTurns = async (ports: RewindPorts, sessionId: string, turnIds: readonly string[]) =>
   (await recordedTurns(ports, sessionId, turnIds)).flatMap(({ staged = [] }) => staged);

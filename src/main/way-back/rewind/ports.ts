@@ -7,14 +7,20 @@ export interface RewindPorts {
   rewindDir: string;
   sessions: Pick<
     Sessions,
-    "getSession" | "listSessions" | "updateSession" | "withSessionLock" | "foldersOf" | "readPage" | "replaceMessages"
+    | "getSession"
+    | "listSessions"
+    | "updateSession"
+    | "withSessionLock"
+    | "foldersOf"
+    | "readPage"
+    | "replaceMessages"
+    | "followRewind"
   >;
   captures: Pick<Captures, "previewTurns" | "restoreTurns" | "attributionsOf">;
   /** The person has just written or removed this file: agents at work elsewhere have not. */
   notePersonsWork(path: string): void;
   conversations: ConversationWriter;
   repositories: RepositoryWayBack;
-  retrospective: { clampRetrospectiveWatermark(sessionId: string): Promise<void> };
   /** What the session's log held is no longer what it holds. */
   historyRewritten(sessionId: string): void;
 }

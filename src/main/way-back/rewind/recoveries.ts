@@ -1,11 +1,14 @@
 /** The rewinds that a session has had: which can be undone, undoing one, and finding those that a crash cut off. */
 import { readdir } from "node:fs/promises";
+import { join } from "node:path";
 import { diskReason } from "@riziro/storage/files";
 import { createRewindStore, type RewindStore } from "@riziro/storage/rewind";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { RewindRecoverySummary, RewindUndoRequest, RewindUndoResult } from "@riziro/shared/messages";
 import { describeRewind } from "@riziro/shared/sessions";
 import { compareFiles, preparePutBack } from "./backup";
 import { removeLeftovers } from "./file-port";
+import { tellChange } from "./followed";
 import { leaveNotice } from "./notice";
 import type { RewindPorts } from "./ports";
 import { listRecoveries, readRecovery, writeRecovery, type Recovery, type RewindCaller } from "./recovery-records";
@@ -102,6 +105,7 @@ export async function undoRewind(
     await writeRecovery(store, begun, "recovery-required").catch(logRecordFailure);
     fail(error);
   }
+  await tellOf(ports, store, recovery, { isUndo: true, isFilesOnly });
   const result = await undoResultOf(ports, recovery, isFilesOnly);
   await writeRecovery(store, begun, "committed", { undone: result }).catch(logRecordFailure);
   if (result.mode !== "files") ports.historyRewritten(sessionId);
@@ -130,6 +134,7 @@ async function closeInterrupted(ports: RewindPorts, store: RewindStore, recovery
   const logEnd = await logEndOf(ports, sessionId);
   // The log is written last, by a rewind and by its undo.
   const isLogWritten = logEnd !== metadata.logEnd;
+  await tellOf(ports, store, recovery, { isUndo: metadata.undoBegun === true, isFilesOnly: !isLogWritten });
   if (isLogWritten && metadata.undoBegun) {
     return writeRecovery(store, recovery, "committed", { undone: await undoResultOf(ports, recovery) });
   }
@@ -137,6 +142,25 @@ async function closeInterrupted(ports: RewindPorts, store: RewindStore, recovery
   if (!isLogWritten) return writeRecovery(store, recovery, "recovery-required");
   leaveNotice(ports, metadata.plan, metadata.plan.files);
   return writeRecovery(store, recovery, "committed", { logEnd });
+}
+
+async function tellOf(
+  ports: RewindPorts,
+  store: RewindStore,
+  { recoveryId: id, metadata: { plan, messageVersion, fileActions } }: Recovery,
+  { isUndo, isFilesOnly }: { isUndo: boolean; isFilesOnly: boolean },
+): Promise<void> {
+  try {
+    const saved = messageVersion && (await store.readVersion(messageVersion));
+    const messages = saved
+      ? (JSON.parse(saved.toString()) as SDKMessage[])
+      : (await readSession(ports, plan.sessionId)).messages;
+    const isOfConversation = plan.conversation !== undefined && !isFilesOnly;
+    const files = fileActions?.map(({ rootPath, relativePath }) => join(rootPath, relativePath));
+    await tellChange(ports, { id, plan, messages, isUndo, isOfConversation, files });
+  } catch (error) {
+    console.warn("[Agent 回退] 未能告知恢复:", error);
+  }
 }
 
 async function undoResultOf(ports: RewindPorts, recovery: Recovery, isFilesOnly = false): Promise<RewindUndoResult> {

@@ -32,7 +32,9 @@ import { registerProjectHandlers } from "./projects/handlers";
 import { createMirrors } from "./projects/mirrors";
 import { createWorkSigns } from "./projects/work-signs";
 import { createRecords } from "./records";
+import { choicesIn, recordRows } from "./record-sources";
 import { takeInTranscripts } from "./shared-transcripts";
+import { createTurnNotes } from "./turn-notes";
 import { createWorkspaces } from "./workspaces";
 import { registerWorkspaceHandlers } from "./workspaces/handlers";
 import type { WithSessionLock } from "../session-locks";
@@ -65,6 +67,16 @@ export function createSessions(ports: SessionsPorts) {
   });
   const log = createMessageLog({ store, index, records });
   const sessionData = createSessionData({ layout, folders, logFiles, workspaces, removeLog: store.remove });
+  const turnNotes = createTurnNotes(layout.agentTurnNotesDir, sessionData.lastValues);
+  recordRows(records).forEach(sessionData.add);
+  sessionData.add({
+    kind: "轮次记录",
+    onMove: "stays",
+    at: ({ id }) => turnNotes.pathOf(id),
+    remove: async ({ id }) => turnNotes.forget(id),
+    onFork: "nothing",
+    comesFrom: { outlivesTurns: "an undo goes by it" },
+  });
   const shifts = createKeyedQueue();
   const deletion = createDeletion({
     queue,
@@ -203,7 +215,12 @@ export function createSessions(ports: SessionsPorts) {
     isBeingDeleted: queue.names,
     listSessions: records.list,
     createSession: records.create,
-    updateSession: records.update,
+    updateSession(id, patch, options) {
+      const before = index.get(id);
+      const after = records.update(id, patch, options);
+      if (before && !options?.isOfTurn) for (const kind of choicesIn(before, after)) turnNotes.noteChoice(id, kind);
+      return after;
+    },
     deleteSession: async (id) => deletion.request(records.known(id)),
     permissionCapOf: records.capOf,
     foldersOf: (id) => folders.of(records.known(id)),
@@ -229,13 +246,22 @@ export function createSessions(ports: SessionsPorts) {
     },
     addSessionData: sessionData.add,
     forkSessionData: sessionData.fork,
-    appendMessages: log.append,
-    enqueueMessages: log.enqueue,
-    followSaving: log.follow,
-    async replaceMessages(id, messages, cutAt) {
-      await store.replace(records.known(id).id, messages);
-      await sessionData.followRewind(id, messages, cutAt);
+    followRewind: async (rewind) => {
+      await turnNotes.follow(rewind);
+      await sessionData.followRewind(rewind);
     },
+    takenBackIn: turnNotes.takenBackIn,
+    noteChoice: turnNotes.noteChoice,
+    appendMessages(id, messages) {
+      turnNotes.hear(id, messages);
+      log.append(id, messages);
+    },
+    enqueueMessages(id, messages) {
+      turnNotes.hear(id, messages);
+      return log.enqueue(id, messages);
+    },
+    followSaving: log.follow,
+    replaceMessages: async (id, messages) => store.replace(records.known(id).id, messages),
     readMessages: store.readWhole,
     readPage: store.readPage,
     findMessage: store.findMessage,

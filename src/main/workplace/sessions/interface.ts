@@ -59,6 +59,12 @@ export interface Sessions {
   isOwnState(id: string, name: string): boolean;
   /** A row for what another feature keeps of each session. */
   addSessionData(row: SessionDataRow): void;
+  /** Told once for each rewind and each undo, when log and files are as they will be. Resolves when all rows have followed. */
+  followRewind(rewind: SessionRewind): Promise<void>;
+  /** The turns that are taken back now: of the conversation, or of the files. */
+  takenBackIn(id: string, part: "conversation" | "files"): TakenBack;
+  /** The person, or who acts for them, has just changed the last value of this kind: no rewind turns that round. */
+  noteChoice(id: string, kind: string): void;
   /** Every feature gives a new session its share. It stands without it, so none can make this fail. */
   forkSessionData(fork: SessionFork): Promise<void>;
 
@@ -70,12 +76,8 @@ export interface Sessions {
   enqueueMessages(id: string, messages: readonly SDKMessage[]): PersistenceReceipt;
   /** Hears how far the messages of any session are on their way to the disk. */
   followSaving(listener: SavingListener): void;
-  /**
-   * In the place of all that the log holds, at once or not at all. Only while no turn runs. With `cutAt` they are its
-   * beginning, and what features have noted after that time belongs to the part that goes. Resolves when all of them
-   * have followed.
-   */
-  replaceMessages(id: string, messages: readonly SDKMessage[], cutAt?: number): Promise<void>;
+  /** In the place of all that the log holds, at once or not at all. Only while no turn runs. */
+  replaceMessages(id: string, messages: readonly SDKMessage[]): Promise<void>;
   /** The whole log, with long texts put back. It costs what the history holds: take a page where that will do. */
   readMessages(id: string): Promise<SDKMessage[]>;
   /** Costs what it holds. Long texts stay cut. */
@@ -128,8 +130,69 @@ export interface SessionFiles {
 /** What a feature keeps for each session: it also says what becomes of that when the conversation goes other ways. */
 export interface SessionDataRow extends SessionFiles {
   onFork: "nothing" | ((fork: SessionFork) => unknown);
-  /** A rewind has taken back what came after `cutAt`, or has brought it back: these are the messages now. */
-  onRewind: "nothing" | ((id: string, messages: readonly SDKMessage[], cutAt: number | undefined) => unknown);
+  comesFrom: DataSource;
+}
+
+/** Where a kind of data comes from. What a rewind and its undo do to it follows from that. */
+export type DataSource =
+  /** Each time it is asked for it is read from the log, or found through it. */
+  | "the log"
+  /**
+   * Noted with a turn or a call. Who reads it leaves out what `takenBackIn` names. `follow` does what has to be done
+   * beside that, such as to stop work that nobody has ordered any more, or to tell windows.
+   */
+  | { turns: "noted with them"; follow?(rewind: SessionRewind): unknown }
+  | LastValue
+  /** A rewind changes nothing of it. The reason is for who reads the row. */
+  | { outlivesTurns: string };
+
+/**
+ * There is one at a time, and turns change it. It is noted with each turn that begins, and a rewind puts back what stood
+ * before the first that goes, unless `noteChoice` has told since that the person wants it otherwise. An undo puts back what
+ * the rewind has found.
+ */
+export interface LastValue {
+  /** What of it turns change, in JSON. It is kept for each turn before which it is another one. */
+  now(id: string): unknown;
+  /** For the undo of a rewind, when `now` is not all of it. */
+  whole?(id: string): unknown;
+  /** `value` is undefined when there was none; `isKnown` is false for turns from before these notes were kept. */
+  putBack(id: string, value: unknown, from: { isKnown: boolean; isUndo: boolean }): unknown;
+}
+
+/** Turns of a session, by all that somebody may have noted of them. */
+export interface TurnMarks {
+  /** The messages that were said to the agent, oldest first. */
+  promptIds: readonly string[];
+  /** Of a run that goes only in part, this names nothing. */
+  runIds: readonly string[];
+  callIds: readonly string[];
+}
+
+export interface TakenBack {
+  runIds: ReadonlySet<string>;
+  callIds: ReadonlySet<string>;
+}
+
+/** A rewind has taken something back, or its undo has brought it back. */
+export interface SessionRewind {
+  sessionId: string;
+  /** The same for a rewind and its undo. */
+  id: string;
+  isUndo: boolean;
+  /** The turns that went, or are there again. */
+  turns: TurnMarks;
+  /** Undefined when only files have changed. */
+  conversation?:
+    | {
+        /** The calls that the agent knows of now. */
+        callIds: ReadonlySet<string>;
+        /** What was noted after this time belongs to the turns that went. Undefined for an undo. */
+        cutAt: number | undefined;
+      }
+    | undefined;
+  /** The paths of the files that were written or removed. Undefined when the files were left alone. */
+  files?: readonly string[] | undefined;
 }
 
 /** What a project's files ask for beyond the project is off until the person has allowed it on this machine. */
@@ -177,6 +240,8 @@ export interface UpdateOptions {
   expectedRevision?: number | undefined;
   /** Several such changes share one write, a moment later. */
   isSoon?: boolean | undefined;
+  /** A turn brings this about, and it goes back with the turn. All other changes are the person's. */
+  isOfTurn?: boolean | undefined;
 }
 
 export interface SessionFolders {

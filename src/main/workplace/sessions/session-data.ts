@@ -1,7 +1,7 @@
 /**
  * All that a session has on the disk, and what becomes of it when the session is deleted or changes its place. A feature
  * that keeps something for each session adds a row from its wiring, with `addSessionData`, and says there too what a fork
- * and a rewind do to it.
+ * does to it, and where it comes from: a rewind goes by that.
  */
 import { existsSync } from "node:fs";
 import { readdir, rmdir } from "node:fs/promises";
@@ -11,9 +11,8 @@ import { removeUnusedBlobs } from "@riziro/storage/blobs";
 import { errorCode, resolveInside } from "@riziro/storage/files";
 import { resolveSessionStorePaths, type ConfigLayout } from "@riziro/storage/root";
 import { contextUsagePathOf } from "@riziro/storage/sessions";
-import type { SDKMessage } from "@riziro/shared/agent-messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
-import type { SessionDataRow, SessionFiles, SessionFork, SessionPlace } from "./interface";
+import type { LastValue, SessionDataRow, SessionFiles, SessionFork, SessionPlace, SessionRewind } from "./interface";
 import type { Folders } from "./folders";
 import { projectPath, projectSessionPath, type LogFiles } from "./log-files";
 import type { Workspaces } from "./workspaces";
@@ -174,8 +173,17 @@ export function createSessionData({ layout, folders, logFiles, workspaces, remov
     },
     fork: (fork: SessionFork) =>
       tellEach(`没有复制到分叉会话 (${fork.newSessionId})`, ({ onFork }) => onFork !== "nothing" && onFork(fork)),
-    followRewind: (id: string, messages: readonly SDKMessage[], cutAt: number | undefined) =>
-      tellEach(`未能跟随会话历史 (${id})`, ({ onRewind }) => onRewind !== "nothing" && onRewind(id, messages, cutAt)),
+    followRewind: (rewind: SessionRewind) =>
+      tellEach(
+        `未能跟随回退 (${rewind.sessionId})`,
+        ({ comesFrom }) => typeof comesFrom === "object" && "turns" in comesFrom && comesFrom.follow?.(rewind),
+      ),
+    lastValues: (): ReadonlyMap<string, LastValue> =>
+      new Map(
+        features.flatMap(({ kind, comesFrom }) =>
+          typeof comesFrom === "object" && "putBack" in comesFrom ? [[kind, comesFrom]] : [],
+        ),
+      ),
   };
 }
 

@@ -165,7 +165,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
 
   function changeRecord(patch: () => SessionPatch): void {
     try {
-      heading.title = sessions.updateSession(sessionId, patch(), { isSoon: true }).title;
+      heading.title = sessions.updateSession(sessionId, patch(), { isSoon: true, isOfTurn: true }).title;
     } catch (error) {
       console.error(`[Agent 服务] 写入会话状态失败: sessionId=${sessionId}`, error);
     }
@@ -182,10 +182,11 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
   function start(): void {
     if (phase.name === "preparing") phase = { name: "answering" };
     entry.start();
-    changeRecord(() => changesAtStart(order, sessions.getSession(sessionId) ?? session));
     spending.hear(sessionId, context);
     unheard.add(request);
+    // First: what stands in the record now goes back to that when the turn does.
     for (const message of messagesOfRequest(request, context)) transcript.add(message);
+    changeRecord(() => changesAtStart(order, sessions.getSession(sessionId) ?? session));
     meter.lookUpPrice(order.channel.provider, modelId);
     order.onAccepted();
     const source = order.source ?? "bridge";

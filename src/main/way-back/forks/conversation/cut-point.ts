@@ -44,9 +44,3 @@ export function resultsIn(message: SDKMessage): string[] {
     ? content.flatMap((block) => (block.type === "tool_result" ? block.tool_use_id : []))
     : [];
 }
-
-/** The last moment before the first message that stays behind: what a turn has settled is noted after its last message. */
-export function timeOfCut(log: readonly SDKMessage[], keptCount: number): number {
-  if (keptCount === log.length) return Date.now();
-  return Math.max(log[keptCount - 1]?._createdAt ?? 0, (log[keptCount]!._createdAt ?? 0) - 1);
-}

@@ -3,7 +3,6 @@ import { open } from "node:fs/promises";
 import { createLineLog, readBytes } from "@riziro/storage/files";
 import { isMainReply, withoutRefused, type SDKAssistantMessage, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { SessionPatch, Sessions, StoredAgentSession } from "../../../workplace/sessions";
-import { timeOfCut } from "./cut-point";
 import { NO_MEMORY, type RuntimeMemories } from "./runtime-memory";
 
 export interface ConversationWriter {
@@ -35,14 +34,6 @@ const JUST_NOW = 30;
 
 const isReplyOf = (modelId: string) => (message: SDKMessage) =>
   isMainReply(message) && message._channelModelId === modelId;
-
-/** These fields speak of a turn that is no longer there. */
-const NO_INTERRUPTION = {
-  stoppedByUser: false,
-  lastInterruptReason: undefined,
-  lastInterruptLabel: undefined,
-  lastInterruptAt: undefined,
-} satisfies SessionPatch;
 
 /** All of a log, with its long texts left where they lie. */
 export async function readLog(sessions: Pick<Sessions, "readPage">, sessionId: string): Promise<SDKMessage[]> {
@@ -143,13 +134,8 @@ export function createConversationWriter(
         throw new Error(`[Agent 会话] 截断失败: 未找到 uuid=${uuid}, sessionId=${sessionId}`);
       if (uuid && kept.length === messages.length) return kept.length;
       const note = await cutMemory(session, kept);
-      await sessions.replaceMessages(sessionId, [...kept, ...note], timeOfCut(messages, kept.length));
+      await sessions.replaceMessages(sessionId, [...kept, ...note]);
       console.info(`[Agent 会话] 消息已截断: sessionId=${sessionId}, 保留 ${kept.length}/${messages.length} 条`);
-      try {
-        sessions.updateSession(sessionId, NO_INTERRUPTION);
-      } catch (error) {
-        console.warn(`[Agent 回退] 清除中断状态失败（不影响回退结论）: session=${sessionId}`, error);
-      }
       return kept.length;
     },
   };

@@ -61,7 +61,7 @@ export function createAgentPresetTools(parts: AgentParts) {
         const preset = catalog.listAll(catalog.slugOf(session)).find(({ id }) => id === session.presetId);
         return session.presetReference ?? (preset && presetReferenceTo(preset));
       },
-      rebindSession: (sessionId, reference) => bindings.rebind(sessionId, () => reference),
+      rebindSession: (sessionId, reference) => bindings.rebind(sessionId, () => reference, { isOfTurn: true }),
       appendAudit: audit.append,
     },
     pending,

@@ -1,0 +1,115 @@
+/**
+ * The way back for what no log holds: it notes what stood when a turn began, and which turns are taken back. It lies with
+ * the application, never in a project, since it decides what an agent may do.
+ */
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
+import { createLineLog, errorCode } from "@riziro/storage/files";
+import { parseJson } from "@riziro/shared";
+import { beginsTurn, type SDKMessage } from "@riziro/shared/agent-messages";
+import { assertSafePathSegment } from "@riziro/shared/paths";
+import type { LastValue, SessionRewind } from "../interface";
+import { createNotes, type Notes, type NotesLine } from "./notes";
+
+export type TurnNotes = ReturnType<typeof createTurnNotes>;
+
+/** `lastValues` are asked anew each time, by the names of their kinds. */
+export function createTurnNotes(folder: string, lastValues: () => ReadonlyMap<string, LastValue>) {
+  /** Nobody else writes them. */
+  const read = new Map<string, Notes>();
+  const pathOf = (id: string) => join(folder, `${assertSafePathSegment(id, "sessionId")}.jsonl`);
+
+  function notesOf(id: string): Notes {
+    const known = read.get(id);
+    if (known) return known;
+    const notes = createNotes();
+    for (const line of linesOf(pathOf(id))) notes.add(line);
+    read.set(id, notes);
+    return notes;
+  }
+
+  function note(id: string, line: NotesLine): void {
+    createLineLog(pathOf(id)).append([JSON.stringify(line)]);
+    notesOf(id).add(line);
+  }
+
+  /** In JSON there is nothing that is undefined. */
+  const asStored = (value: unknown): unknown => (value === undefined ? null : JSON.parse(JSON.stringify(value)));
+
+  /** What cannot be read now is not noted, and not put back. */
+  function valuesOf(id: string, operation: "now" | "whole"): Record<string, unknown> {
+    const values: Record<string, unknown> = {};
+    for (const [kind, row] of lastValues()) {
+      try {
+        values[kind] = asStored((row[operation] ?? row.now)(id));
+      } catch (error) {
+        console.warn(`[Agent 会话] 未能记下${kind} (${id}):`, error);
+      }
+    }
+    return values;
+  }
+
+  return {
+    pathOf,
+    forget: (id: string) => void read.delete(id),
+    takenBackIn: (id: string, part: "conversation" | "files") => notesOf(id).takenBack(part),
+
+    /** Before they are stored. No message is lost for the sake of a note. */
+    hear(id: string, messages: readonly SDKMessage[]): void {
+      for (const message of messages) {
+        if (!message.uuid || !beginsTurn(message)) continue;
+        try {
+          const notes = notesOf(id);
+          const changed = Object.entries(valuesOf(id, "now")).filter(([kind, value]) => {
+            const last = notes.standing(kind);
+            return !last || !isDeepStrictEqual(last.value, value);
+          });
+          if (changed.length > 0)
+            note(id, { type: "turn", promptId: message.uuid, values: Object.fromEntries(changed) });
+        } catch (error) {
+          console.warn(`[Agent 会话] 未能记下本轮开始时的状态 (${id}):`, error);
+        }
+      }
+    },
+
+    noteChoice(id: string, kind: string): void {
+      // Before the first turn there is nothing that could go back.
+      if (notesOf(id).standing(kind)) note(id, { type: "choice", kind, value: valuesOf(id, "now")[kind] });
+    },
+
+    /** Resolves when the last values are those that belong to the conversation now. */
+    async follow({ sessionId, id, isUndo, turns, conversation, files }: SessionRewind): Promise<void> {
+      const notes = notesOf(sessionId);
+      const [now, found] = [valuesOf(sessionId, "now"), valuesOf(sessionId, "whole")];
+      const wanted = [...lastValues()].map(([kind, row]) => ({
+        row,
+        noted: isUndo ? notes.foundBy(id, kind) : notes.before(kind, turns),
+        stands: (isUndo ? found : now)[kind],
+      }));
+      if (isUndo) note(sessionId, { type: "undo", id, isFilesOnly: !conversation });
+      else if (!notes.isKnown(id)) {
+        const parts = { ofConversation: conversation !== undefined, ofFiles: files !== undefined };
+        note(sessionId, { type: "rewind", id, turns, ...parts, found });
+      }
+      for (const { row, noted, stands } of conversation ? wanted : []) {
+        if ((isUndo && !noted) || (noted && isDeepStrictEqual(noted.value, stands))) continue;
+        try {
+          await row.putBack(sessionId, noted?.value ?? undefined, { isKnown: noted !== undefined, isUndo });
+        } catch (error) {
+          console.warn(`[Agent 会话] 未能恢复当时的状态 (${sessionId}):`, error);
+        }
+      }
+    },
+  };
+}
+
+function linesOf(path: string): NotesLine[] {
+  try {
+    const lines = readFileSync(path, "utf8").split("\n");
+    return lines.flatMap((line) => (line ? ((parseJson(line) as NotesLine | undefined) ?? []) : []));
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return [];
+    throw error;
+  }
+}
