@@ -79,6 +79,7 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     await until(() => host.asked().length > known);
     await host.page.call("agent:stop", sessionId);
     expect(await goal()).toMatchObject({ status: "paused", reasonCode: "user_interrupt" });
+    expect((await texts()).at(-1)).toContain("/goal 再写一份");
     await host.page.call("agent:goal-clear", sessionId);
 
     // The goal needs the person, says so in their todos, and goes on when they have answered.

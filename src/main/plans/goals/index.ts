@@ -25,7 +25,7 @@ import type { ApprovalEvent, GoalPatch, GoalProposal, RiziroEvent, RunInitiator 
 import type { PermissionMode } from "@riziro/shared/permissions";
 import type { AppSettings } from "@riziro/shared/settings";
 import type { Delegations } from "../../agents/delegation";
-import type { Runs, TurnCompanion } from "../../agents/runs";
+import type { AccompaniedTurn, Runs, TurnCompanion, TurnHooks } from "../../agents/runs";
 import type { Sessions } from "../../workplace/sessions";
 import { readEarlierGoals } from "./earlier-goals";
 import { goalsIn, openGoalsFile, type GoalsFile } from "./goals-file";
@@ -171,6 +171,12 @@ export function createGoals(ports: GoalsPorts) {
     if (!runs.isReady(sessionId)) unsaid.set(sessionId, all);
     else if (all.length > 0) sessions.appendMessages(sessionId, all);
   }
+  /** The turn has said its last: what waited for that need not wait for the goal, which may rest. */
+  function sayRest(sessionId: string): void {
+    const rest = unsaid.get(sessionId);
+    unsaid.delete(sessionId);
+    if (rest) sessions.appendMessages(sessionId, rest);
+  }
 
   function start(sessionId: string, goal: string, contract?: GoalContract, isOfPerson = true): AgentGoal {
     if (!goal.trim()) throw new Error("Goal 不能为空");
@@ -229,32 +235,43 @@ export function createGoals(ports: GoalsPorts) {
   });
 
   /** The word that a goal was waiting for may have come. */
+  function hearWord({ session: { id, parentSessionId: payer }, request }: AccompaniedTurn): TurnHooks | undefined {
+    const { initiator, taskOrigin, taskNotice, withoutTools, userMessage, rawUserMessage } = request;
+    if (initiator === "delegation") {
+      if (taskOrigin?.actor.type === "system") woken.add(id);
+      return {
+        end({ messages }) {
+          woken.delete(id);
+          runner.addCost(payer ?? id, usageOf(messages));
+        },
+      };
+    }
+    const isWord = !taskNotice && !withoutTools && userMessage.trim() !== "/compact";
+    if (!isWord || (initiator !== "user" && initiator !== "external")) return undefined;
+    let isHeard = false;
+    function hear(): void {
+      const goal = isHeard ? undefined : open().get(id);
+      isHeard = true;
+      if (!goal) return;
+      if (resumesWithMessage(goal, rawUserMessage ?? userMessage)) runner.resume(id);
+      else runner.noteUserActivity(id);
+    }
+    return { answered: hear, end: ({ outcomeStatus }) => outcomeStatus === "completed" && hear() };
+  }
+
   const companion: TurnCompanion = {
     name: "Goal",
     // Who stops the agent does not want it to go on by itself.
     callOff: (sessionId) => runner.interrupt(sessionId),
-    begin({ session: { id, parentSessionId: payer }, request }) {
-      const { initiator, taskOrigin, taskNotice, withoutTools, userMessage, rawUserMessage } = request;
-      if (initiator === "delegation") {
-        if (taskOrigin?.actor.type === "system") woken.add(id);
-        return {
-          end({ messages }) {
-            woken.delete(id);
-            runner.addCost(payer ?? id, usageOf(messages));
-          },
-        };
-      }
-      const isWord = !taskNotice && !withoutTools && userMessage.trim() !== "/compact";
-      if (!isWord || (initiator !== "user" && initiator !== "external")) return undefined;
-      let isHeard = false;
-      function hear(): void {
-        const goal = isHeard ? undefined : open().get(id);
-        isHeard = true;
-        if (!goal) return;
-        if (resumesWithMessage(goal, rawUserMessage ?? userMessage)) runner.resume(id);
-        else runner.noteUserActivity(id);
-      }
-      return { answered: hear, end: ({ outcomeStatus }) => outcomeStatus === "completed" && hear() };
+    begin(turn) {
+      const hooks = hearWord(turn);
+      return {
+        ...hooks,
+        end(completion) {
+          sayRest(turn.session.id);
+          hooks?.end?.(completion);
+        },
+      };
     },
   };
 

@@ -81,6 +81,15 @@ test.each(["看看这份报告", "/goal 看看这份报告"])(
   },
 );
 
+test.each([
+  ["/goal status", []],
+  ["/goal", []],
+  ["/compact", ["/compact"]],
+])("“%s” leaves the files that wait beside it", async (text, sent) => {
+  await sendDraft(store, "s", text);
+  expect([draft()[1], host.sent, host.placeFiles.mock.calls]).toEqual([["报告.pdf"], sent, []]);
+});
+
 test("a goal is in its draft again when the window closes over the question whether it replaces another", async () => {
   agentTrayOf("s").update(() => []);
   host.getGoal.mockResolvedValueOnce({ id: "g", status: "paused" });

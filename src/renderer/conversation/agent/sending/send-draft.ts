@@ -18,8 +18,14 @@ const OTHERS_FIRST = "上一条消息还在发送，随后发送这一条";
 /** What waits until its files are attached. The oldest first, and all of it is younger than what stands in a line. */
 const attaching = new Set<{ sessionId: string; words: AgentMessage }>();
 
+/** No agent reads the files that wait beside such words: they stay there for the message that they belong to. */
+const isCommandWithoutFiles = (words: AgentMessage) => isGoalSubcommand(words) || isCompaction(words);
+
 /** Sends the text with the draft's files, or queues both behind a running turn. What fails returns to the composer. */
 export async function sendDraft(store: Store, sessionId: string, text: string): Promise<void> {
+  const command = newMessage(text);
+  if (isCommandWithoutFiles(command)) return submitOrReturn(store, sessionId, command);
+
   const tray = agentTrayOf(sessionId);
   // Mostly nothing is waited for, and the message shows in the frame of the key press.
   const arrival = tray.arrival();
@@ -36,7 +42,10 @@ export async function sendDraft(store: Store, sessionId: string, text: string): 
   const taken = tray.entries().filter(({ attachment }) => attachment);
   if (!text && taken.length === 0) return;
   tray.update((entries) => entries.filter((entry) => !taken.includes(entry)));
-  const message = newMessage(text, attachmentsIn(taken));
+  await submitOrReturn(store, sessionId, newMessage(text, attachmentsIn(taken)));
+}
+
+async function submitOrReturn(store: Store, sessionId: string, message: AgentMessage): Promise<void> {
   if (!(await submitAgentMessage(store, sessionId, message))) returnToComposer(store, sessionId, message);
 }
 
