@@ -3,6 +3,8 @@ import { lazy, Suspense, type ComponentType } from "react";
 import { AppTree } from "./shell/entry/app-tree";
 import { announcePageFailure, announcePageReady } from "./shell/entry/boot-sheet";
 import { SpecialWindow } from "./shell/entry/special-window";
+import { followHands } from "./lib/hands";
+import { holdKeysWithoutPlace } from "./lib/keys-without-place";
 import { focusHome } from "./state/keys";
 import { windowKind } from "./state/window/window-kind";
 import { keepHeldKeysInPlace } from "./ui/held-key";
@@ -34,6 +36,8 @@ if (kind === "agent-preview") {
   announcePageReady();
   mountAgentPreviewRenderer(root);
 } else {
+  followHands();
+  holdKeysWithoutPlace();
   ignoreStraySecondClicks();
   keepHeldKeysInPlace();
   keepFocusInPage(focusHome);

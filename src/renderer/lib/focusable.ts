@@ -23,3 +23,22 @@ export const firstFocusableOf = (element: Element): HTMLElement | undefined =>
 export function isVisible(element: HTMLElement): boolean {
   return element.checkVisibility() && !element.closest("[aria-hidden=true], [inert]");
 }
+
+/** Whether somebody writes there. */
+export function isEditable(target: EventTarget | null): boolean {
+  if (!(target instanceof HTMLElement)) return false;
+  if (target.isContentEditable || target instanceof HTMLTextAreaElement) return true;
+  return target instanceof HTMLInputElement && !withoutText.has(target.type);
+}
+
+const withoutText: ReadonlySet<string> = new Set([
+  "button",
+  "checkbox",
+  "color",
+  "file",
+  "image",
+  "radio",
+  "range",
+  "reset",
+  "submit",
+]);

@@ -1,5 +1,6 @@
 import { uncover } from "./behind-dialogs";
 import { firstFocusableOf, isVisible } from "../lib/focusable";
+import { isHoldingKeys, isWrittenIn, holdKeys } from "../lib/keys-without-place";
 
 /** A list can hear of a deletion only after the question has gone. */
 const LATE_NEWS_MS = 2_000;
@@ -82,7 +83,8 @@ export function rememberFocus(): RememberedFocus {
 /**
  * The browser lets the focus go when its element is removed, hidden or disabled: a todo that is ticked off, a button
  * whose work begins. Who has only the keys would start again at the top of the window, without a word. So it goes on at
- * what stands there now, and `otherwise` where the whole part has gone. A pointer goes on where it is.
+ * what stands there now, and `otherwise` where the whole part has gone. A pointer goes on where it is. A sentence does not
+ * go on in another place: that gets the keys after a pause.
  */
 export function keepFocusInPage(otherwise: () => void): () => void {
   let isPointer = false;
@@ -96,17 +98,23 @@ export function keepFocusInPage(otherwise: () => void): () => void {
   window.addEventListener(
     "focusout",
     ({ target, relatedTarget }) => {
-      if (relatedTarget || isPointer) return;
+      if (relatedTarget) return;
       const lost = target as HTMLElement;
       const places = placesOf(lost);
-      settled = setTimeout(() => {
-        const isStillThere = lost.isConnected && isVisible(lost) && !lost.matches(":disabled");
-        if (isStillThere || document.activeElement !== document.body || end.signal.aborted) return;
+      const isStillThere = () => lost.isConnected && isVisible(lost) && !lost.matches(":disabled");
+      function goOn(): void {
         if (focusSuccessor(places)) return;
         // What lies behind a dialog takes no focus.
         const dialog = openDialogs().at(-1);
         if (dialog) dialog.focus();
         else otherwise();
+      }
+      // What comes in its place may have taken the focus by then.
+      if (isWrittenIn(lost)) return queueMicrotask(() => isStillThere() || isHoldingKeys() || holdKeys(goOn));
+      if (isPointer) return;
+      settled = setTimeout(() => {
+        if (isStillThere() || document.activeElement !== document.body || end.signal.aborted) return;
+        if (!isHoldingKeys()) goOn();
       }, SETTLED_MS);
     },
     options,

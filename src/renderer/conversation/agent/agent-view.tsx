@@ -30,7 +30,11 @@ interface AgentViewProps {
 export function AgentView({ sessionId, welcome }: AgentViewProps) {
   const store = useStore();
   const width = useAtomValue(chatContentWidthAtom);
-  const session = useAtomValue(agentStateOf(sessionId).record);
+  const record = useAtomValue(agentStateOf(sessionId).record);
+  const [known, setKnown] = useState(record);
+  if (record && record !== known) setKnown(record);
+  // Whoever writes in one that was deleted elsewhere goes on until the words have another place.
+  const session = record ?? known;
   const [isChoosingModel, setIsChoosingModel] = useState(false);
   // A notice or an older list of found messages may still lead to one that was deleted.
   if (!session)

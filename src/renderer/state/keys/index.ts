@@ -12,5 +12,6 @@ export {
 } from "./shortcuts/keyboard-shortcuts";
 export { categoryNames, shortcuts, type Shortcut, type ShortcutId } from "./shortcuts/shortcut-table";
 export { recordedKeys } from "./shortcuts/recorded-keys";
-export { isEditable, isInOverlay } from "./key-target";
+export { isEditable } from "../../lib/focusable";
+export { isInOverlay } from "./key-target";
 export { focusHome, focusHomeOfTab, focusInto, focusOnArrival, focusTabView } from "./navigation/marks";

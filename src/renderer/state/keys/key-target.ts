@@ -1,22 +1,3 @@
-/** Whether somebody writes there. */
-export function isEditable(target: EventTarget | null): boolean {
-  if (!(target instanceof HTMLElement)) return false;
-  if (target.isContentEditable || target instanceof HTMLTextAreaElement) return true;
-  return target instanceof HTMLInputElement && !withoutText.has(target.type);
-}
-
-const withoutText: ReadonlySet<string> = new Set([
-  "button",
-  "checkbox",
-  "color",
-  "file",
-  "image",
-  "radio",
-  "range",
-  "reset",
-  "submit",
-]);
-
 /** What has the focus may use some keys itself, which then mean nothing else: `data-own-keys="b k"`, with Ctrl or Command. */
 export function isOwnKey({ target, key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean {
   if (!(target instanceof Element) || !(ctrlKey || metaKey) || shiftKey || altKey) return false;

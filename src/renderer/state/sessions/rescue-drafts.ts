@@ -1,9 +1,11 @@
 import { flushSync } from "react-dom";
 import { desktopAPI } from "../../lib/desktop-api";
+import { wordIsWritten } from "../../lib/hands";
+import { goOnWriting } from "../../lib/keys-without-place";
 import { toast } from "../../lib/toast";
 import { showAgentSession } from "../agents/session-list";
 import type { Store } from "../core-target/core-target-atoms";
-import { focusHome } from "../keys/navigation/marks";
+import { findHome } from "../keys/navigation/marks";
 import { activeTabIdAtom, tabsAtom } from "../tabs/tab-atoms";
 import type { SessionType, TabRecord } from "../tabs/tab-record";
 import { activateTab } from "./activate-tab";
@@ -48,6 +50,7 @@ export async function rescueDraft(
   const takeText = () => store.get(draftsAtom).get(id) ?? "";
   try {
     const session = await create(store, type);
+    await wordIsWritten();
     const next = { id: session.id, type, sessionId: session.id, title: session.title };
     const isInFront = store.get(activeTabIdAtom) === id;
     const hadFocus = document.activeElement?.closest("[data-tab-view]") != null;
@@ -57,7 +60,8 @@ export async function rescueDraft(
       close();
     });
     store.set(draftsAtom, (drafts) => new Map([...drafts, [next.id, takeText()]]));
-    if (isInFront && hadFocus) focusHome();
+    const home = isInFront && hadFocus && findHome();
+    if (home) goOnWriting(home);
     toast.info(`「${title}」已被删除`, { description: "没有发出的文字移到了新的会话里。" });
   } catch (error) {
     console.error("[草稿] 没能移到新的会话:", error);

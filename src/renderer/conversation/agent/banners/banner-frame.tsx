@@ -11,6 +11,8 @@ import {
   type ComponentProps,
   type ReactNode,
 } from "react";
+import { isAnswerTo, noteCommand } from "../../../lib/hands";
+import { goOnWriting } from "../../../lib/keys-without-place";
 import { sayAloud } from "../../../lib/say-aloud";
 import { focusHome, isEditable } from "../../../state/keys";
 import { Button, type ButtonProps } from "../../../ui/button";
@@ -68,6 +70,7 @@ interface BannerFrameProps {
  */
 export function BannerFrame({ icon, title, waiting, note, isWarning, hint, buttons, ...props }: BannerFrameProps) {
   const frame = useRef<HTMLElement>(null);
+  const shownAt = useRef(Infinity);
   const titleId = useId();
   const bodyId = useId();
 
@@ -81,7 +84,11 @@ export function BannerFrame({ icon, title, waiting, note, isWarning, hint, butto
     const isOwn = target === frame.current || (target.matches("[data-choice]") && frame.current!.contains(target));
     if (!isOwn && !isForFirst) return;
     if (document.querySelector("[role=dialog], [role=alertdialog], [role=menu]")) return;
-    if (event.shiftKey || event.repeat ? key === "Enter" : props.onKey(key)) return event.preventDefault();
+    // What was begun before anybody could read this answers something else.
+    const isRead = isAnswerTo(shownAt.current) || key.startsWith("Arrow");
+    const isAnswer = isRead && !event.shiftKey && !event.repeat && props.onKey(key);
+    if (isAnswer) noteCommand();
+    if (isAnswer || key === "Enter" || (key === " " && !isRead)) return event.preventDefault();
     // Whoever writes on means the composer, which gets this very key.
     if (isOwn && !event.repeat && (key === "Escape" || /^\S$/u.test(key))) focusHome();
   });
@@ -92,6 +99,7 @@ export function BannerFrame({ icon, title, waiting, note, isWarning, hint, butto
   }, []);
 
   useLayoutEffect(() => {
+    shownAt.current = performance.now();
     const element = frame.current!;
     const stack = element.parentElement!.parentElement!;
     return () => {
@@ -102,10 +110,11 @@ export function BannerFrame({ icon, title, waiting, note, isWarning, hint, butto
         // What is written next must not answer another request.
         const composer = stack.isConnected && stack.querySelector<HTMLElement>("[data-riziro-navigation-home]");
         if (!composer) return void focusHome();
-        composer.focus();
         const { value, readOnly } = focused as HTMLInputElement;
+        if (readOnly) return composer.focus();
         // Somebody else was quicker: the sentence goes on here.
-        if (value && !readOnly) document.execCommand("insertText", false, value);
+        goOnWriting(composer);
+        if (value) document.execCommand("insertText", false, value);
       });
     };
   }, []);

@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { isMac } from "../../../lib/platform";
-import { isEditable, isInOverlay } from "../key-target";
+import { isEditable } from "../../../lib/focusable";
+import { isInOverlay } from "../key-target";
 import { useShortcut } from "../shortcuts/keyboard-shortcuts";
 import * as marks from "./marks";
 import { moveFocusFallback, moveInRegion, moveToNearest, moveToPart, scrollConversation } from "./moves";

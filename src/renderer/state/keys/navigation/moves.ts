@@ -1,5 +1,5 @@
 import { focusableIn } from "../../../lib/focusable";
-import { isEditable } from "../key-target";
+import { isEditable } from "../../../lib/focusable";
 import * as marks from "./marks";
 import { findNearestInDirection } from "./nearest";
 import { isDirection, navigate, type Direction, type NavigationCommand } from "./navigation-commands";

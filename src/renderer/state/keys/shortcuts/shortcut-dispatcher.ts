@@ -1,5 +1,6 @@
 import { matchesShortcut, parseAccelerator, type Accelerator } from "./accelerator";
-import { isEditable, isForShell, isInOverlay, isOwnKey } from "../key-target";
+import { isEditable } from "../../../lib/focusable";
+import { isForShell, isInOverlay, isOwnKey } from "../key-target";
 import { shortcuts, type Shortcut, type ShortcutId } from "./shortcut-table";
 
 /** The user's own keys by shortcut; null is a shortcut without a key. */

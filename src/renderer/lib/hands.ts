@@ -1,0 +1,133 @@
+/**
+ * Keys and pointer stay where the last key or press was, and only the person's next press moves them. Whatever leads
+ * somewhere, appears or vanishes by itself asks here what the hands do.
+ */
+import { isEditable } from "./focusable";
+
+/** Whoever is in the middle of a sentence seldom rests longer between two keys. */
+export const PAUSE_MS = 1_000;
+/** What is there for a shorter time has not been noticed. */
+export const NOTICING_MS = 400;
+
+const modifierKeys = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta", "CapsLock", "NumLock", "Fn"]);
+const TERMINAL = "[data-terminal-id]";
+/** Each plain key that is pressed there belongs to a program. */
+const OF_PROGRAM = `${TERMINAL}, [data-web-view]`;
+
+/** Where somebody was when they asked for something. Whoever leads there later has to show it. */
+export interface NotedPlace {
+  readonly acts: number;
+}
+
+let acts = 0;
+let lastTarget: Element | null = null;
+let [begunAt, lastKeyAt] = [-Infinity, -Infinity];
+let isComposing = false;
+/** The last key was to do something, not to write. */
+let wasCommand = false;
+
+/** Also a second press on the same control, by whoever is impatient, is no step away from it. */
+function noteAct({ target }: Event): void {
+  const place = target instanceof Element ? (target.closest("button, a, [role], [tabindex]") ?? target) : null;
+  if (place !== lastTarget || isEditable(place)) acts++;
+  lastTarget = place;
+}
+
+function onKey(event: KeyboardEvent): void {
+  const { key, timeStamp, target, ctrlKey, metaKey, altKey, shiftKey, repeat } = event;
+  if (modifierKeys.has(key)) return;
+  if (!repeat) noteAct(event);
+  const isIn = (places: string) => target instanceof Element && target.closest(places) !== null;
+  const isChord = metaKey || (ctrlKey && shiftKey) || ((ctrlKey || altKey) && !isIn(TERMINAL));
+  const leadsOn = !event.isComposing && /^(Enter|Escape|Tab|F\d+)$/.test(key) && !isIn(OF_PROGRAM);
+  const hasPaused = timeStamp - lastKeyAt > PAUSE_MS && !isComposing;
+  // Escape leaves what was written.
+  if (hasPaused || wasCommand || (key === "Escape" && leadsOn)) begunAt = timeStamp;
+  wasCommand = isChord || leadsOn;
+  lastKeyAt = timeStamp;
+}
+
+/** Dictation, palettes of signs and handwriting write without a key. */
+function onInput({ target, timeStamp }: Event): void {
+  const ofKeyMs = 100;
+  if (isComposing || !isEditable(target) || timeStamp - lastKeyAt < ofKeyMs) return;
+  acts++;
+  if (timeStamp - lastKeyAt > PAUSE_MS || wasCommand) begunAt = timeStamp;
+  [lastKeyAt, wasCommand] = [timeStamp, false];
+}
+
+function onCompose({ type, timeStamp }: Event): void {
+  isComposing = type !== "compositionend";
+  lastKeyAt = timeStamp;
+}
+
+/** What has gone takes its composition along, at times without a word. */
+function onLeave({ timeStamp }: Event): void {
+  if (isComposing) [isComposing, lastKeyAt] = [false, timeStamp];
+}
+
+function onPress(event: Event): void {
+  noteAct(event);
+  lastKeyAt = -Infinity;
+}
+
+/** What is typed in there nobody hears. */
+const isInFrame = () => document.hasFocus() && document.activeElement instanceof HTMLIFrameElement;
+
+/** To be called before anything else listens in the window. */
+export function followHands(page: Window = window): void {
+  page.addEventListener("keydown", onKey, true);
+  page.addEventListener("pointerdown", onPress, true);
+  for (const name of ["compositionstart", "compositionupdate", "compositionend"] as const)
+    page.addEventListener(name, onCompose, true);
+  page.addEventListener("input", onInput, true);
+  page.addEventListener("focusout", onLeave, true);
+  // A page in a frame keeps its events; only the window hears that it has lost the focus to it.
+  page.addEventListener("blur", () => document.activeElement instanceof HTMLIFrameElement && acts++);
+}
+
+/** For the moment of the press, before anything is waited for. */
+export const notePlace = (): NotedPlace => ({ acts });
+
+/** Whether they have neither typed nor pressed anything since, and can be led on. */
+export const isStillAt = (place: NotedPlace): boolean => place.acts === acts && !isComposing;
+
+/** Whether somebody is in the middle of a word or a sentence. */
+export const isTyping = (): boolean => isComposing || performance.now() - lastKeyAt < PAUSE_MS;
+
+/** Whether the place in which they write may have been left with the last key. */
+export const isLeftByKey = (): boolean => wasCommand;
+
+/** For who has just taken a key as a command: the next one begins anew. */
+export const noteCommand = (): void => void (wasCommand = true);
+
+/** Whether the keys that are pressed now were begun by somebody who had noticed what is there since then. */
+export const isAnswerTo = (shownAt: number): boolean => begunAt >= shownAt + NOTICING_MS;
+
+/** When the keys were begun that are pressed now. Without any it is now. */
+export const writingSince = (): number => (isTyping() ? Math.min(begunAt, performance.now()) : performance.now());
+
+/** An input method loses the word on which it works when its field goes. Resolves at once when there is none. */
+export async function wordIsWritten(): Promise<void> {
+  while (isComposing) {
+    await new Promise((resolve) => {
+      for (const name of ["compositionend", "focusout"]) window.addEventListener(name, resolve, { once: true });
+    });
+    // The field takes the word first.
+    await new Promise((resolve) => setTimeout(resolve));
+  }
+}
+
+/** Calls back once nobody has typed or pressed anything for so long. The returned function gives that up. */
+export function whenHandsRest(ms: number, then: () => void): () => void {
+  let seen = acts;
+  let timer = window.setTimeout(look, ms);
+  function look(): void {
+    const restingMs = performance.now() - lastKeyAt;
+    if (seen === acts && !isComposing && !isInFrame() && restingMs >= ms) return then();
+    const waitMs = seen === acts && restingMs < ms ? ms - restingMs : ms;
+    seen = acts;
+    timer = window.setTimeout(look, waitMs);
+  }
+  return () => clearTimeout(timer);
+}
