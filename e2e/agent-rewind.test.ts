@@ -127,7 +127,8 @@ test("a document that a script of the agent has filled in goes back, and an undo
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await page.getByText("“合同.docx”之后又改过，会保持不变").waitFor();
   await page.getByRole("button", { name: "撤销", exact: true }).click();
-  await expect.poll(() => existsSync(path.join(cwd, "fill.sh"))).toBe(true);
+  await page.getByText("“合同.docx”在回退之后又改过，没有还原").waitFor();
+  expect(existsSync(path.join(cwd, "fill.sh"))).toBe(true);
   expect(contract()).toBe("甲方：我改的");
 });
 

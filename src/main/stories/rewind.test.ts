@@ -122,10 +122,12 @@ test.concurrent.for(["pi", "claude"] as const)(
     expect(await host.page.call("agent:restore-active-streams", [host.sessionId])).toEqual([]);
 
     // An undo writes over nothing, and survives a restart.
+    await host.restart();
+    expect(await way.records()).toMatchObject([{ undoable: true }]);
     writeFileSync(at("made.sh"), "mine");
+    await until(() => host.page.received("agent:workspace-files-changed").length > 0);
     expect(await way.records()).toMatchObject([{ undoable: true, changedFiles: ["made.sh"] }]);
     rmSync(at("made.sh"));
-    await host.restart();
     await way.undoLast();
     expect([way.files(), await host.log()]).toEqual([files, log]);
     await way.turn("第四问：你还记得什么");
@@ -140,7 +142,7 @@ test.concurrent.for(["pi", "claude"] as const)(
     expect(await way.records()).toMatchObject([{ undoable: true, isCurrent: false }, { state: "undone" }]);
     writeFileSync(at("made.sh"), "mine");
     const fifth = await host.log();
-    expect(await way.undoLast()).toMatchObject({ mode: "files" });
+    expect(await way.undoLast()).toMatchObject({ mode: "files", changedFiles: ["made.sh"] });
     expect([read("made.sh"), read("merged.txt"), existsSync(at("old.bin"))]).toEqual([
       "mine",
       lines("壹", "我的七"),

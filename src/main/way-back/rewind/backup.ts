@@ -148,8 +148,8 @@ export async function preparePutBack(
   const messages = log && (JSON.parse(log.toString()) as SDKMessage[]);
   const memory = transcript && (await store.readVersion(transcript.version));
 
-  return async function putBack(): Promise<void> {
-    let isAllAsBefore = changedFiles.length === 0 && !result?.items?.some(({ action }) => action === "keep");
+  /** Answers which files somebody has changed since: they stay as they are. */
+  return async function putBack(): Promise<string[]> {
     const { going = [], coming = [] } = Object.groupBy(pending, (action) => (isNew(action) ? "going" : "coming"));
     // A file may stand where a folder has to be, and the other way round.
     for (const actions of [going, coming]) {
@@ -162,21 +162,23 @@ export async function preparePutBack(
         } catch (error) {
           // Somebody has only just changed it, and it stays like one that was changed before.
           if (!(error instanceof RewindError && error.code === "CAS_MISMATCH")) throw error;
-          isAllAsBefore = false;
+          changedFiles.push(place.relativePath);
         }
       });
     }
     for (const operation of abandoned) await repositories.resumeOperation(operation);
     // Where a file stays as it is, or the rewind has left one, this may be all that is left of what was in it.
+    const isAllAsBefore = changedFiles.length === 0 && !result?.items?.some(({ action }) => action === "keep");
     if (isAllAsBefore) for (const stash of plan.stashes ?? []) await repositories.dropStash(stash);
-    if (isFilesOnly) return;
+    if (isFilesOnly) return changedFiles;
     const change = (patch: SessionPatch) => sessions.updateSession(sessionId, patch, { touchUpdatedAt: false });
     change({ pendingRewindNotice: recordFields.pendingRewindNotice });
-    if (!messages) return;
+    if (!messages) return changedFiles;
     // In this order the runtime never remembers something else than the log holds, wherever this is cut off.
     change(NO_RUNTIME_MEMORY);
     if (memory) await atomicWriteFile(transcript.path, memory);
     await sessions.replaceMessages(sessionId, messages);
     change(fieldsOf(recordFields, RUNTIME_FIELDS));
+    return changedFiles;
   };
 }

@@ -19,6 +19,8 @@ export interface RewindPorts {
   captures: Pick<Captures, "previewTurns" | "restoreTurns" | "attributionsOf">;
   /** The person has just written or removed this file: agents at work elsewhere have not. */
   notePersonsWork(path: string): void;
+  /** Windows hear from now on when the session's files change. */
+  followFiles(sessionId: string): Promise<void>;
   conversations: ConversationWriter;
   repositories: RepositoryWayBack;
   /** What the session's log held is no longer what it holds. */

@@ -47,6 +47,8 @@ export async function summarizeRecoveries(
 ): Promise<RewindRecoverySummary[]> {
   const recoveries = await listRecoveries(store);
   const newest = await newestOf(ports, recoveries);
+  // Whoever is offered to undo it reads which files have changed, also later.
+  if (newest) await ports.followFiles(newest.recovery.sessionId);
   const files = newest?.recovery.metadata.appliedRevision ? await compareFiles(newest.recovery) : undefined;
   return recoveries.map((recovery) => {
     const { recoveryId, sessionId, createdAt, status, metadata } = recovery;
@@ -99,14 +101,15 @@ export async function undoRewind(
   };
   const putBack = await preparePutBack(ports, store, recovery, { isFilesOnly }).catch(fail);
   const begun = await writeRecovery(store, recovery, "applying", { undoBegun: true }).catch(fail);
-  try {
-    await putBack();
-  } catch (error) {
+  const changedFiles = await putBack().catch(async (error: unknown) => {
     await writeRecovery(store, begun, "recovery-required").catch(logRecordFailure);
-    fail(error);
-  }
+    return fail(error);
+  });
   await tellOf(ports, store, recovery, { isUndo: true, isFilesOnly });
-  const result = await undoResultOf(ports, recovery, isFilesOnly);
+  const result = {
+    ...(await undoResultOf(ports, recovery, isFilesOnly)),
+    ...(changedFiles.length > 0 && { changedFiles }),
+  };
   await writeRecovery(store, begun, "committed", { undone: result }).catch(logRecordFailure);
   if (result.mode !== "files") ports.historyRewritten(sessionId);
   return result;

@@ -156,6 +156,8 @@ export interface RewindUndoResult {
   recoveryId: string;
   revision: SessionRevision;
   mode: RewindMode;
+  /** These files had changed since the rewind, and are as they were before the undo. */
+  changedFiles?: string[];
 }
 
 export interface RewindRecoverySummary {

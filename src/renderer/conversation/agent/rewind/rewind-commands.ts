@@ -12,7 +12,14 @@ import { focusHome } from "../../../state/keys";
 import { requestFollowAtom } from "../../../timeline";
 import { returnToComposer } from "../sending/agent-message";
 import { submitAgentMessage } from "../sending/send-draft";
-import { changesGit, rewindStateOf, shownFilesOf, type Rewinding, type RewindOrder } from "./rewind-state";
+import {
+  changesGit,
+  filesInWords,
+  rewindStateOf,
+  shownFilesOf,
+  type Rewinding,
+  type RewindOrder,
+} from "./rewind-state";
 
 const hasCode = (error: unknown, ...codes: string[]) =>
   error instanceof Error && "code" in error && codes.includes(String(error.code));
@@ -146,10 +153,16 @@ export function undoRewind(store: Store, sessionId: string, record: RewindRecove
   return alone(store, sessionId, async () => {
     try {
       const { recoveryId, revision } = record;
-      const { mode } = await desktopAPI.undoRewind({ sessionId, recoveryId, expectedRevision: revision! });
+      const undone = await desktopAPI.undoRewind({ sessionId, recoveryId, expectedRevision: revision! });
+      const { mode, changedFiles = [] } = undone;
       if (mode !== "files") await showEnd(store, sessionId);
       focusHome();
-      toast.success(record.isCurrent ? "已撤销这次回退" : "文件已经找回");
+      const title = record.isCurrent ? "已撤销这次回退" : "文件已经找回";
+      if (changedFiles.length === 0) toast.success(title);
+      else {
+        const description = `${filesInWords(changedFiles)}在回退之后又改过，没有还原，保持现在的样子。`;
+        toast.warning(`${title}，但有 ${changedFiles.length} 个文件除外`, { description });
+      }
     } finally {
       void readRecords(store, sessionId);
     }

@@ -1,7 +1,6 @@
 import type { RewindRecoverySummary } from "@riziro/shared/messages";
 import { useAtomValue, useStore } from "jotai";
 import { History } from "lucide-react";
-import { nameOf } from "../../../lib/paths";
 import { useAction } from "../../../lib/use-action";
 import { agentStateOf } from "../../../state/agents";
 import { formatMessageTime } from "../../../timeline";
@@ -10,7 +9,7 @@ import { IconButton } from "../../../ui/icon-button";
 import { Popover } from "../../../ui/popover";
 import { Tooltip } from "../../../ui/tooltip";
 import { readRecords, undoRewind } from "./rewind-commands";
-import { rewindStateOf } from "./rewind-state";
+import { filesInWords, rewindStateOf } from "./rewind-state";
 
 interface RecordProps {
   sessionId: string;
@@ -60,10 +59,9 @@ export const whyFinal = ({ isCurrent, changedFiles }: RewindRecoverySummary): st
 
 /** What an undo would not bring back. */
 export function leftAsTheyAre({ isCurrent, changedFiles = [] }: RewindRecoverySummary): string | undefined {
-  const [first, ...others] = changedFiles;
   const words = [
     !isCurrent && "对话已经继续，只能找回文件",
-    first && `“${nameOf(first)}”${others.length > 0 ? `等 ${changedFiles.length} 个文件` : ""}之后又改过，会保持不变`,
+    changedFiles.length > 0 && `${filesInWords(changedFiles)}之后又改过，会保持不变`,
   ];
   return words.filter(Boolean).join("；") || undefined;
 }

@@ -1,3 +1,4 @@
+import { nameSome } from "@riziro/shared";
 import type {
   RewindMode,
   RewindPlan,
@@ -9,6 +10,7 @@ import type {
 import { withIncluded } from "@riziro/shared/sessions";
 import type { AgentMessage } from "@riziro/shared/waiting-messages";
 import { atom } from "jotai";
+import { nameOf } from "../../../lib/paths";
 
 /** What the person has asked for. */
 export interface RewindOrder {
@@ -45,6 +47,13 @@ export const shownFilesOf = ({ plan, includedIds }: Rewinding) =>
 /** Besides the files, something goes back in the person's repositories. */
 export const changesGit = ({ openOperations, stashes }: RewindPlan) =>
   Boolean(openOperations?.length || stashes?.length);
+
+/** Files as a sentence names them. */
+export const filesInWords = (paths: readonly string[]): string =>
+  nameSome(
+    paths.map((path) => `“${nameOf(path)}”`),
+    "个文件",
+  );
 
 function createState() {
   return {
