@@ -144,5 +144,29 @@ test.concurrent("the governor proves a task from what pi's tools did", async ({ 
   expect(host.asked().at(-1)).toMatch(/active: notes.*已就绪的任务：写说明 \[redacted\]/);
   await host.page.call("agent:stop", sessionId);
   expect((await view()).goal).toEqual({ state: "paused", activeTaskId: "notes", pauseReason: "user_stop" });
-  await expect(host.page.call("agent:continue-pi-harness-candidate", sessionId, "notes")).rejects.toThrow("已失效");
+
+  // A stop takes the task from nobody, also when the agent had begun with it; nor does the host's sudden end.
+  addToGraph("task_status_changed", "notes", { newStatus: "in_progress" });
+  const goOn = async () => {
+    provider.play(reply("silence"));
+    const before = host.asked().length;
+    await host.page.call("agent:continue-pi-harness-candidate", sessionId, "notes");
+    await until(() => host.asked().length > before);
+    expect((await view()).tasks["notes"]!.execution).toEqual({ state: "running" });
+  };
+  await goOn();
+  await host.restart({ isKilled: true });
+  expect((await view()).tasks["notes"]!.execution).toEqual({ state: "interrupted" });
+  await goOn();
+  await host.page.call("agent:stop", sessionId);
+
+  // What the person allows now counts, and not what they did when it began.
+  await host.page.call("agent:update-session-permission-mode", sessionId, "plan");
+  provider.play(done);
+  await host.turn("接着做");
+  expect(host.asked().at(-1)).toContain("policy: plan");
+  await host.page.call("agent:update-session-permission-mode", sessionId, "auto");
+  provider.play(done);
+  await host.turn("接着做");
+  expect(host.asked().at(-1)).toContain("policy: auto");
 });

@@ -1,12 +1,14 @@
 import { randomUUID } from "node:crypto";
 import { createLineLog } from "@riziro/storage/files";
 import { parseHarnessLine, type Happening, type HarnessDiagnostic, type HarnessEvent } from "./events";
-import { foldHarnessEvents } from "./snapshot";
+import { foldHarnessEvents, hasEnded } from "./snapshot";
 
 export type HarnessLogs = ReturnType<typeof createHarnessLogs>;
 
 export function createHarnessLogs(pathOf: (sessionId: string) => string) {
   const logOf = (sessionId: string) => createLineLog(pathOf(sessionId));
+  /** Turns of this host's life that go on. */
+  const atWork = new Set<string>();
 
   async function read(sessionId: string) {
     const events: HarnessEvent[] = [];
@@ -31,7 +33,17 @@ export function createHarnessLogs(pathOf: (sessionId: string) => string) {
 
     async load(sessionId: string) {
       const { events, diagnostics } = await read(sessionId);
-      return foldHarnessEvents(sessionId, events, diagnostics);
+      const snapshot = foldHarnessEvents(sessionId, events, diagnostics);
+      // A host that was killed has written no end.
+      for (const turn of snapshot.turns.values())
+        if (!hasEnded(turn) && !atWork.has(turn.id)) turn.state = "interrupted";
+      return snapshot;
+    },
+
+    /** Until the returned function is called. */
+    showWork(turnId: string): () => void {
+      atWork.add(turnId);
+      return () => void atWork.delete(turnId);
     },
 
     /** A fork inherits the goals that were settled by then, under ids of its own. Answers how many events those are. */

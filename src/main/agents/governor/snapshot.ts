@@ -48,6 +48,7 @@ export interface HarnessSnapshot {
 }
 
 const ENDS: readonly TurnState[] = ["settled", "interrupted", "failed"];
+export const hasEnded = ({ state }: Pick<HarnessTurn, "state">): boolean => ENDS.includes(state);
 
 export function foldHarnessEvents(
   sessionId: string,
@@ -113,7 +114,7 @@ function apply(snapshot: HarnessSnapshot, event: HarnessEvent): unknown {
       const { state, endReason, usage } = event.payload;
       if (endReason !== undefined) turn.endReason = endReason;
       if (usage) turn.usage = { ...turn.usage, ...usage };
-      if (ENDS.includes(state)) turn.endedAt = timestamp;
+      if (hasEnded({ state })) turn.endedAt = timestamp;
       return (turn.state = state);
     }
     case "tool_fact_recorded":

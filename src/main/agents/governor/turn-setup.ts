@@ -46,10 +46,13 @@ export async function beginHarnessTurn({ logs, graphs }: HarnessStores, request:
   }
 
   const activeTaskId = continued?.taskId ?? selectNextTask(graph, pursued?.activeTaskId).task?.id;
-  const { id: goalId = randomUUID(), policy = { permissionMode, governorMode: "shadow" } } = pursued ?? {};
+  const { id: goalId = randomUUID(), rootTaskId: knownRootId = rootTaskId } = pursued ?? {};
+  const policy = { governorMode: "shadow", ...pursued?.policy, permissionMode };
   const scope: HarnessScope = { sessionId, goalId, turnId: randomUUID(), taskId: activeTaskId };
   const happenings: Happening[] = [];
-  if (!pursued) happenings.push({ type: "goal_created", payload: { rootTaskId, activeTaskId, policy } });
+  // Told again of a goal that is known, this is what holds for it from now on.
+  if (pursued?.policy.permissionMode !== permissionMode)
+    happenings.push({ type: "goal_created", payload: { rootTaskId: knownRootId, activeTaskId, policy } });
   if (continued) {
     const payload = { candidateFingerprint: continued.fingerprint };
     happenings.push({ type: "manual_candidate_continued", taskId: activeTaskId, payload });

@@ -91,6 +91,7 @@ export function watchTurn({ logs, graphs }: HarnessStores, { scope, factFingerpr
     return isGoalReached({ graph, goal, assurance });
   }
 
+  const hideWork = logs.showWork(turnId);
   enter("running");
   return {
     hear,
@@ -102,6 +103,7 @@ export function watchTurn({ logs, graphs }: HarnessStores, { scope, factFingerpr
       } else if (status !== "attempt" && state === "retrying") enter("running");
     },
     async end({ outcomeStatus, stoppedByUser, stopReason = "stopped" }) {
+      hideWork();
       if (outcomeStatus === "stopped") {
         const reason = stoppedByUser ? "user_stop" : stopReason;
         return enter("interrupted", reason, { type: "goal_paused", payload: { reason } });

@@ -8,3 +8,12 @@ test("a task that was proposed is called so only until it has begun", () => {
   const notesOf = (status: "pending" | "completed") => describeTaskHarnessState({ id: "t", status }, view).notes;
   expect([notesOf("pending"), notesOf("completed")]).toEqual([["后续任务候选（shadow，未执行）：已就绪"], []]);
 });
+
+test.each([
+  ["user_stop", "由你停止"],
+  ["new_reason", "任务链已暂停"],
+])("a task that rests with %s says “%s”", (pauseReason, expected) => {
+  const goal = { state: "paused", activeTaskId: "t", pauseReason } as const;
+  const view: HarnessTaskView = { sessionId: "s", goal, tasks: { t: { taskId: "t" } } };
+  expect(describeTaskHarnessState({ id: "t", status: "pending" }, view).notes).toEqual([expected]);
+});

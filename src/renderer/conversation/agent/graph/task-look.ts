@@ -27,6 +27,14 @@ const assuranceBadges: Partial<Record<string, HarnessState["badge"]>> = {
   waived: { label: "已接受风险", tone: "neutral" },
 };
 
+/** As the books call them. */
+const pauseReasons: Partial<Record<string, string>> = {
+  user_stop: "由你停止",
+  parent_cancel: "随派发它的会话停止",
+  delegation_cancel: "由派发它的会话停止",
+  stopped: "因 Riziro 退出而停止",
+};
+
 /** What the host's books say of a task. */
 export function describeTaskHarnessState(
   { id, status }: Pick<TaskGraphNode, "id" | "status">,
@@ -46,7 +54,7 @@ export function describeTaskHarnessState(
   return {
     ...(badge && { badge }),
     notes: [
-      isPaused && (view.goal?.pauseReason ?? "任务链已暂停"),
+      isPaused && (pauseReasons[view.goal?.pauseReason ?? ""] ?? "任务链已暂停"),
       assurance?.reason,
       lastFactSummary,
       candidate && isOpen && `后续${isVerification ? "验证" : "任务"}候选（shadow，未执行）：${candidate.reason}`,
