@@ -68,6 +68,17 @@ test.for(["pi", "claude"] as const)(
     await bar.getByText("换成本地文件").waitFor();
     await status("已完成");
 
+    // It was asked for while the agent had other work, and the person stops that.
+    provider.play(reply({ say: "在看" }, { waitMs: 20_000 }));
+    await write("看看目录\n");
+    await messagesOf(page, "assistant").filter({ hasText: "在看" }).waitFor();
+    await write("/goal 列一张清单\n");
+    await bar.getByText("列一张清单").waitFor();
+    await page.getByRole("button", { name: /^停止/ }).last().click();
+    await messagesOf(page, "user").filter({ hasText: "/goal 列一张清单" }).waitFor();
+    await write("/goal clear\n");
+    await bar.getByText("列一张清单").waitFor({ state: "detached" });
+
     const proposal = { objective: "翻译全部文档", rationale: "有四十篇" };
     provider.play(reply({ call: "mcp__goal_proposal__propose_goal", with: proposal }), reply({ say: "先译第一篇" }));
     await askAgent(page, "把文档译成英文");
@@ -76,7 +87,7 @@ test.for(["pi", "claude"] as const)(
     await bar.getByText("翻译全部文档").waitFor();
     await status("已完成");
     await page.getByRole("button", { name: /^Goal，/ }).click();
-    await page.getByText("最近结束（4）").waitFor();
+    await page.getByText("最近结束（5）").waitFor();
     await page.getByText("翻译全部文档").waitFor();
   },
 );

@@ -175,7 +175,10 @@ export function createGoals(ports: GoalsPorts) {
   function sayRest(sessionId: string): void {
     const rest = unsaid.get(sessionId);
     unsaid.delete(sessionId);
-    if (rest) sessions.appendMessages(sessionId, rest);
+    if (!rest) return;
+    sessions.appendMessages(sessionId, rest);
+    // Windows read the conversation again when they hear of a goal.
+    if (runner.get(sessionId)) runner.tellAgain(sessionId);
   }
 
   function start(sessionId: string, goal: string, contract?: GoalContract, isOfPerson = true): AgentGoal {

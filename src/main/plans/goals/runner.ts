@@ -323,6 +323,8 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
       }
     },
 
+    tellAgain: (sessionId: string): void => void change(pursuitOf(sessionId), {}),
+
     /** Whoever is away has heard why it rests. */
     noteTold(sessionId: string): void {
       const pursuit = pursuitOf(sessionId);
