@@ -79,7 +79,7 @@ test("the file panel follows the project, and takes a change back after asking",
   await panel.getByRole("button", { name: "notes.txt" }).hover();
   await panel.getByRole("button", { name: "还原文件变更" }).click();
   const question = page.getByRole("alertdialog");
-  await question.waitFor();
+  await question.getByText("本会话的 Agent 改过它。").waitFor();
   expect(readFileSync(file_path, "utf8")).toContain("新的一行");
   await question.getByRole("button", { name: "还原" }).click();
   await question.waitFor({ state: "detached" });

@@ -496,6 +496,9 @@ test("what an undo writes while another session's command runs is not that one's
     "旧.md": "keep unconfirmed-change",
     "提交.md": "keep unconfirmed-change",
   });
+  const { title } = (await page.call("agent:list-sessions")).find(({ id }) => id === other.id)!;
+  const writers = await page.call("agent:get-file-writers", host.sessionId, way.at("新.md"));
+  expect(writers).toEqual([{ sessionId: other.id, title }]);
 });
 
 test.concurrent.for(["pi", "claude"] as const)(

@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { PICTURE_PLACES } from "../models/pictures/agent";
 import { createCaptures } from "../way-back/captures";
 import { createRepositoryWayBack } from "../workplace/git";
@@ -9,7 +9,7 @@ export function wireCaptures(
   { layout, builtDirectory, desktop, environment, sessions, files, runs, approvals }: Areas,
   threadProgram = join(builtDirectory, "shadow-thread.js"),
 ) {
-  const { stagedIn, stashesIn } = createRepositoryWayBack(environment.git);
+  const { stagedIn, stashesIn, committedFile } = createRepositoryWayBack(environment.git);
   const captures = createCaptures({
     layout,
     threadProgram,
@@ -18,6 +18,7 @@ export function wireCaptures(
     storageOf: sessions.storageOf,
     stagedIn,
     stashesIn,
+    committedFile,
     writtenByHost: ({ storageDir, errorsLogPath }) => [
       errorsLogPath,
       ...PICTURE_PLACES.map((place) => join(storageDir, place)),
@@ -37,5 +38,12 @@ export function wireCaptures(
     comesFrom: { outlivesTurns: "it says with which files a fork has begun" },
   });
   desktop.messages.handle("agent:get-file-changes", (_, sessionId) => captures.changesOf(sessionId));
+  desktop.messages.handle("agent:get-file-writers", async (_, sessionId, path) => {
+    // Of a deleted file nothing can be read, but its folder tells as much.
+    const folder = await files.readablePath(dirname(path), { sessionId });
+    if (!folder) throw new Error("不在这个会话能读取的文件夹里");
+    const writers = await captures.writersOf(sessionId, join(folder, basename(path)));
+    return writers.map((id) => ({ sessionId: id, title: sessions.getSession(id)?.title }));
+  });
   return captures;
 }

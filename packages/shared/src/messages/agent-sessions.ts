@@ -10,6 +10,7 @@ import type {
   AgentSessionReferenceHit,
   AgentSessionReferenceQuery,
   AgentSessionSearchHit,
+  FileWriter,
 } from "./types/agent-session";
 import type {
   EarlierFileRequest,
@@ -134,6 +135,8 @@ export const agentSessionMessages = {
   "agent:get-file-changes": request<[sessionId: string], AgentFileChange[] | null>()
     .servedByCore("session")
     .as("getAgentFileChanges"),
+  /** The sessions whose agents have made what in the file is not committed. */
+  "agent:get-file-writers": request<[sessionId: string, path: string], FileWriter[]>().as("getFileWriters"),
   /** The path of a copy, for looking at it and for saving it. */
   "agent:get-earlier-file": request<[wanted: EarlierFileRequest], string>()
     .servedByCore("session")

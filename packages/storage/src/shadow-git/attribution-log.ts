@@ -13,6 +13,12 @@ export function openAttributionLog({ attributionsPath, forksPath, runningTurnsDi
   const forks = openRecords<ShadowForkRecord>(forksPath, () => true);
   const attributionsOf = (sessionId: string) => turns.all().filter((record) => record.sessionId === sessionId);
   const runningPathOf = (sessionId: string) => join(runningTurnsDir, encodeURIComponent(sessionId));
+  const runningTurns = () =>
+    (existsSync(runningTurnsDir) ? readdirSync(runningTurnsDir) : [])
+      .filter((name) => !name.endsWith(".tmp"))
+      .flatMap((name) =>
+        parseLines<TurnAttribution>(readFileSync(join(runningTurnsDir, name), "utf8"), isAttribution),
+      );
 
   function appendAttribution(record: TurnAttribution): void {
     const { sessionId } = record;
@@ -26,6 +32,8 @@ export function openAttributionLog({ attributionsPath, forksPath, runningTurnsDi
   return {
     attributionsOf,
     allAttributions: turns.all,
+    /** With what the turns that still run have done so far. */
+    allUntilNow: () => [...turns.all(), ...runningTurns()],
     appendAttribution,
     /** The records of the session's turns, with what a turn that still runs has done so far. */
     attributionsUntilNow(sessionId: string): TurnAttribution[] {
@@ -39,15 +47,9 @@ export function openAttributionLog({ attributionsPath, forksPath, runningTurnsDi
       atomicWriteFileSync(runningPathOf(record.sessionId), JSON.stringify(record)),
     /** Only while no turn runs. Answers with those that it has put into the log. */
     adoptCutTurns(): TurnAttribution[] {
-      const files = (existsSync(runningTurnsDir) ? readdirSync(runningTurnsDir) : []).map((name) =>
-        join(runningTurnsDir, name),
-      );
       const isLogged = ({ sessionId, turnId, startedAt }: TurnAttribution) =>
         attributionsOf(sessionId).some((other) => other.turnId === turnId && other.startedAt === startedAt);
-      const cut = files
-        .filter((file) => !file.endsWith(".tmp"))
-        .flatMap((file) => parseLines<TurnAttribution>(readFileSync(file, "utf8"), isAttribution))
-        .filter((record) => !isLogged(record));
+      const cut = runningTurns().filter((record) => !isLogged(record));
       cut.forEach(appendAttribution);
       rmSync(runningTurnsDir, { recursive: true, force: true });
       return cut;

@@ -6,4 +6,5 @@ export type { RestoreOrder } from "./restore-plan";
 export { openShadowRepository, type TurnHeading } from "./repository";
 export { DISK_TICK_MS, type LocatedFile, type Sighting, type TurnEvidence, type WritingCall } from "./writing-calls";
 export { DEFAULT_LIMITS, isMadeAnew } from "./walk";
+export type { CommittedFile } from "./writers";
 export { startShadowThread, type ShadowThread } from "./thread";

@@ -26,6 +26,7 @@ import { createRestorer } from "./restore";
 import { readContent, watchRoot, type RootWatch } from "./root-watch";
 import { createScout, type Scout } from "./scout";
 import { changesOf } from "./session-changes";
+import { writersSince, type CommittedFile } from "./writers";
 import { isDueForThinning, THINNING, thinOut } from "./thinning";
 import { DEFAULT_LIMITS, isRepositoryName, rootStatusOf, type ShadowWalkLimits } from "./walk";
 
@@ -51,7 +52,7 @@ export async function openShadowRepository(git: Git | undefined, options: Shadow
   const store = await openObjectStore(git, paths);
   const journal = openCaptureJournal(paths.journalPath, workspaceId);
   const manifest = readManifest(paths.manifestPath);
-  const { allAttributions, appendAttribution, attributionsUntilNow, keepRunningTurn, ...log } =
+  const { allAttributions, allUntilNow, appendAttribution, attributionsUntilNow, keepRunningTurn, ...log } =
     openAttributionLog(paths);
   const watches = new Map<string, RootWatch>();
   const scouts = new Map<string, Scout>();
@@ -272,6 +273,7 @@ export async function openShadowRepository(git: Git | undefined, options: Shadow
 
     /** What the session's agent has made of files, until now. */
     changesOf: (sessionId: string) => changesOf(attributionsUntilNow(sessionId), contentAt),
+    writersSince: (committed: CommittedFile, path: string) => writersSince(committed, path, allUntilNow()),
 
     /** The captures that a host did not live to end, since the last one that did. */
     unfinishedCaptures: () =>

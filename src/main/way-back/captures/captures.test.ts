@@ -87,6 +87,7 @@ function setUp(files: Record<string, string>, gitPath = findProgram("git"), prog
       attachedTo: () => ({ directories: attached, files: attachedFiles }),
       stagedIn: async () => [],
       stashesIn: async () => [],
+      committedFile: async () => ({}),
       writtenByHost: () => [],
     });
     onTestFinished(started.close);

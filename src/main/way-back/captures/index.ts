@@ -101,6 +101,10 @@ export function createCaptures(ports: CapturesPorts) {
       shadowOf(workspaceOf(sessionId).id).run(({ call }) => call("attributionsOf", sessionId)),
     readKept: (sessionId, sha) => shadowOf(workspaceOf(sessionId).id).run(({ call }) => call("readKept", sha)),
     changesOf: async (sessionId) => shadowOf(workspaceOf(sessionId).id).run(({ call }) => call("changesOf", sessionId)),
+    async writersOf(sessionId, path) {
+      const committed = await ports.committedFile(path);
+      return shadowOf(workspaceOf(sessionId).id).run(({ call }) => call("writersSince", committed, path));
+    },
     recordFork: (fork) =>
       void recordFork(fork).catch((error: unknown) => console.warn("[Shadow Git] 记录分叉关系失败:", error)),
     async removeWorkspace(workspaceId) {

@@ -15,6 +15,8 @@ export interface Captures {
   readKept(sessionId: string, sha: string): Promise<Uint8Array | undefined>;
   /** What its agent has made of files, as they lie there now. */
   changesOf(sessionId: string): Promise<AgentFileChange[]>;
+  /** The sessions whose agents have made what in the file is not committed. */
+  writersOf(sessionId: string, path: string): Promise<string[]>;
   /** Once the fork exists. The work goes on in the background, and cannot fail. */
   recordFork(fork: { sourceSessionId: string; newSessionId: string; upToMessageUuid?: string | undefined }): void;
   /** Removes all that was captured of a deleted workspace. */

@@ -1,5 +1,6 @@
 import type { Git } from "@riziro/storage/git";
 import type { ConfigLayout } from "@riziro/storage/root";
+import type { CommittedFile } from "@riziro/storage/shadow-git";
 import type { WorkspaceStorage } from "@riziro/storage/workspaces";
 import type { AgentWorkspace, StashedWork } from "@riziro/shared/messages";
 import type { AttachedPaths } from "../../workplace/files";
@@ -15,6 +16,8 @@ export interface CapturesPorts {
   stagedIn(folder: string): Promise<string[]>;
   /** What is put aside in them, the newest first. */
   stashesIn(folder: string): Promise<StashedWork[]>;
+  /** How the last commit has a file, and when one last changed it. */
+  committedFile(path: string): Promise<CommittedFile>;
   storageOf(workspace: AgentWorkspace): WorkspaceStorage;
   /** What the host itself writes in a session's folder. */
   writtenByHost(folders: SessionFolders): string[];

@@ -72,6 +72,15 @@ export function createRepositoryWayBack(findGit: () => Promise<Git | undefined>)
       return { commits, movedHeads };
     },
 
+    async committedFile(path: string): Promise<{ sha?: string | undefined; at?: number | undefined }> {
+      const [found] = await byRepository([path]);
+      if (!found) return {};
+      const [root, names] = found;
+      const sha = await ask(root, "rev-parse", "--verify", "--quiet", `HEAD:${names[0]!}`);
+      const time = await ask(root, "log", "-1", "--format=%ct", "HEAD", "--", names[0]!);
+      return { sha: sha?.trim(), at: Number(time) * 1000 || undefined };
+    },
+
     /** Absolute paths, in the repositories at this folder. */
     async stagedIn(folder: string): Promise<string[]> {
       const namesIn = async (root: string) =>

@@ -61,6 +61,12 @@ export interface AgentForkRequest {
 }
 
 /** What the agent has made of a file that is there. */
+export interface FileWriter {
+  sessionId: string;
+  /** Undefined when the session was deleted. */
+  title: string | undefined;
+}
+
 export interface AgentFileChange {
   path: string;
   kind: "created" | "edited";

@@ -92,8 +92,8 @@ function ChangeLists({ worktreePath, onChooseRepositories }: ChangeListsProps) {
   const { failures = [], isGitRepo } = changes;
   const inGit = new Set([...changes.files, ...changes.untrackedFiles].map(fullPathOf));
   const written = worktreePath ? [] : (watched?.filter(({ path }) => !isAgentNote(path)) ?? agentChanges);
-  const others = written
-    .map(({ path, ...change }) => ({ ...change, path: joinPath(cwd, path) }))
+  const own = written.map(({ path, ...change }) => ({ ...change, path: joinPath(cwd, path) }));
+  const others = own
     // Where git keeps watch, what a command has made besides is what git was told to ignore.
     .filter(({ path, isByCommand }) => !inGit.has(path) && !(isGitRepo && isByCommand));
   const rowOf = ({ path, kind }: AgentFileChange) => (
@@ -115,10 +115,14 @@ function ChangeLists({ worktreePath, onChooseRepositories }: ChangeListsProps) {
       {failures.map(({ gitRoot, reason }) => (
         <StatusNotice key={gitRoot} message={`无法读取“${nameOf(gitRoot)}”的改动：${reason}`} onRetry={reload} />
       ))}
+      {!worktreePath && own.length === 0 && inGit.size > 0 && (
+        <p className="px-2 pb-2 text-caption text-muted-foreground">这个会话没有改动文件。</p>
+      )}
       <RepositoryChanges
         changes={changes}
         dirPath={worktreePath ?? cwd}
         baseRef={worktreePath && BASE_BRANCH}
+        ownPaths={worktreePath ? undefined : new Set(own.map(({ path }) => path))}
         onReverted={reload}
       />
       {others.length > 0 && (

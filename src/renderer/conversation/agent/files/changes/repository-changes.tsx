@@ -16,6 +16,8 @@ interface RepositoryChangesProps {
   dirPath: string;
   /** A worktree is compared with its base. What of that is committed is not reverted here. */
   baseRef: string | undefined;
+  /** What the session's agent has changed: others work in the same folder. Undefined where nobody asks whose it is. */
+  ownPaths: ReadonlySet<string> | undefined;
   onReverted(): void;
 }
 
@@ -28,7 +30,7 @@ function noteOf({ filePath, status, renamedFrom }: GitChangedFile): string {
   return what + parentOf(filePath);
 }
 
-export function RepositoryChanges({ changes, dirPath, baseRef, onReverted }: RepositoryChangesProps) {
+export function RepositoryChanges({ changes, dirPath, baseRef, ownPaths, onReverted }: RepositoryChangesProps) {
   const { sessionId } = usePlaces();
   const openPreview = useOpenFilePreview();
   const { seenCounts, openedChange } = panelStateOf(sessionId);
@@ -41,11 +43,15 @@ export function RepositoryChanges({ changes, dirPath, baseRef, onReverted }: Rep
     additions: 0,
     deletions: 0,
   }));
-  const files = [
+  const found = [
     ...changes.files.filter(({ isConflicted }) => isConflicted),
     ...changes.files.filter(({ isConflicted }) => !isConflicted),
     ...untracked,
   ];
+  const isOwn = (file: GitChangedFile) => ownPaths?.has(fullPathOf(file)) === true;
+  const groupOf = (file: GitChangedFile) => `${isOwn(file)} ${file.gitRoot}`;
+  const files = [...found.filter(isOwn), ...found.filter((file) => !isOwn(file))];
+  const groups = Map.groupBy(files, groupOf);
   const shown = files.slice(0, wanted);
 
   // What was there at the first look is no news.
@@ -94,14 +100,14 @@ export function RepositoryChanges({ changes, dirPath, baseRef, onReverted }: Rep
 
   return (
     <>
-      {[...new Set(shown.map(({ gitRoot }) => gitRoot))].map((root) => (
-        <Section
-          key={root}
-          title={`${nameOf(root)} · ${files.filter(({ gitRoot }) => gitRoot === root).length} 个文件`}
-        >
-          {shown.filter(({ gitRoot }) => gitRoot === root).map(rowOf)}
-        </Section>
-      ))}
+      {[...Map.groupBy(shown, groupOf)].map(([group, rows]) => {
+        const whose = !ownPaths ? "" : isOwn(rows[0]!) ? "本会话改动的 " : "其他未提交的 ";
+        return (
+          <Section key={group} title={`${nameOf(rows[0]!.gitRoot)} · ${whose}${groups.get(group)!.length} 个文件`}>
+            {rows.map(rowOf)}
+          </Section>
+        );
+      })}
       {shown.length < files.length && (
         <Button size="small" kind="quiet" onClick={() => setWanted(wanted + ROWS_AT_ONCE)}>
           显示更多（还有 {files.length - shown.length} 个文件）
