@@ -219,28 +219,51 @@ describe.each(["pi", "claude"] as const)("%s", (runtime) => {
     },
   );
 
-  test.concurrent("the tasks of turns that were taken back stay listed, and are no news", async (context) => {
+  test.concurrent("what turns have started ends when they are taken back, and writes no more", async (context) => {
     const { expect } = context;
-    const { host, sessionId, processes, listener, play, rowOn, timesHeard } = await begin(context);
+    const { host, sessionId, processes, listener, play, timesHeard } = await begin(context);
     const serve = (name: string) => inBackground(listen(name), name);
-    play(calls(serve("kept")), say("开了"), calls(serve("dying"), serve("stopped")), say("也开了"));
+    const late = "(until [ -e go ]; do sleep 0.05; done; echo 1 > late.txt) > /dev/null 2>&1 &";
+    play(
+      calls(serve("kept")),
+      say("开了"),
+      calls(serve("second"), { call: "Bash", with: { command: late } }),
+      say("好"),
+    );
     await host.turn("开一个");
     const turnId = crypto.randomUUID();
-    await (await host.send("再开两个", turnId)).end();
-    const rowOf = async (name: string) => rowOn((await listener(name)).port);
-    const stopped = [await rowOf("kept"), await rowOf("stopped")];
-    const dying = await listener("dying");
+    await (await host.send("再开一个", turnId)).end();
+    const [kept, second] = [await listener("kept"), await listener("second")];
 
-    const target = { kind: "before-turn", turnId } as const;
-    const { plan } = await host.page.call("agent:rewind-prepare", { sessionId, mode: "conversation", target });
-    await host.page.call("agent:rewind-execute", { sessionId, planId: plan.planId, expectedRevision: plan.revision });
-    expect(await processes()).toHaveLength(3);
-    for (const pid of dying.pids.toReversed()) process.kill(pid);
-    for (const { pid, startTime } of stopped) await host.page.call("agent:kill-process", { sessionId, pid, startTime });
-    await until(async () => (await processes()).length === 0);
-    expect((await host.log()).filter(isTaskEnd)).toEqual([]);
+    const takeBack = async (mode: "files" | "both") => {
+      const target = { kind: "before-turn", turnId } as const;
+      const { plan } = await host.page.call("agent:rewind-prepare", { sessionId, mode, target });
+      const { planId, revision } = plan;
+      return {
+        plan,
+        execute: () => host.page.call("agent:rewind-execute", { sessionId, planId, expectedRevision: revision }),
+      };
+    };
+    // A server only shows the files as they are then.
+    expect((await takeBack("files")).plan.runningCommands).toEqual([late]);
+    const both = await takeBack("both");
+    expect(both.plan.runningCommands).toEqual(["second", late]);
+    const { recoveryId, stillRunning } = await both.execute();
+    expect([stillRunning, second.pids.filter(isProcessAlive)]).toEqual([undefined, []]);
+    expect([await processes(), kept.pids.filter(isProcessAlive)]).toMatchObject([
+      [{ task: { intent: "kept" } }],
+      kept.pids,
+    ]);
+    writeFileSync(join(host.cwd, "go"), "");
+    await setTimeout(500);
+    expect(existsSync(join(host.cwd, "late.txt"))).toBe(false);
+
+    // Who remembers it again hears that it has ended.
+    const [record] = await host.page.call("agent:rewind-recoveries", sessionId);
+    await host.page.call("agent:rewind-undo", { sessionId, recoveryId, expectedRevision: record!.revision! });
+    play(say("好"));
     await host.turn("怎么样了");
-    expect(["（kept）已停止", "（dying）", "（stopped）"].map(timesHeard)).toEqual([1, 0, 0]);
+    expect(["（kept）", "（second）已停止"].map(timesHeard)).toEqual([0, 1]);
   });
 
   test.concurrent("an agent that its tasks keep waking ends at the person's limit", async (context) => {

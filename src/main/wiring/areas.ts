@@ -21,6 +21,7 @@ export interface Areas extends Base {
   runtimeMemories: ReturnType<typeof wireAgents>["runtimeMemories"];
   approvals: ReturnType<typeof wireAgents>["approvals"];
   contextUsage: ReturnType<typeof wireAgents>["contextUsage"];
+  processes: ReturnType<typeof wireAgents>["processes"];
 }
 
 /** For the areas themselves: as much as there is by then. */

@@ -9,7 +9,7 @@ import type { Areas } from "./areas";
 
 /** The way back for a session: its files through the captures, its conversation through the runtimes' own records. */
 export function wireRewind(
-  { layout, desktop, environment, sessions, files, runs, runtimeMemories }: Areas,
+  { layout, desktop, environment, sessions, files, runs, processes, runtimeMemories }: Areas,
   { captures }: { captures: ReturnType<typeof createCaptures> },
 ) {
   const rewind = createRewind({
@@ -18,6 +18,7 @@ export function wireRewind(
     captures,
     notePersonsWork: captures.notePersonsWork,
     followFiles: (sessionId) => files.follow({ sessionId }).catch(() => {}),
+    processes,
     repositories: createRepositoryWayBack(environment.git),
     conversations: createConversationWriter(sessions, runtimeMemories),
     historyRewritten: (sessionId) => runs.emitEvent(sessionId, { type: "history_rewritten" }),

@@ -16,9 +16,7 @@ export function openAttributionLog({ attributionsPath, forksPath, runningTurnsDi
   const runningTurns = () =>
     (existsSync(runningTurnsDir) ? readdirSync(runningTurnsDir) : [])
       .filter((name) => !name.endsWith(".tmp"))
-      .flatMap((name) =>
-        parseLines<TurnAttribution>(readFileSync(join(runningTurnsDir, name), "utf8"), isAttribution),
-      );
+      .flatMap((name) => parseLines<TurnAttribution>(readFileSync(join(runningTurnsDir, name), "utf8"), isAttribution));
 
   function appendAttribution(record: TurnAttribution): void {
     const { sessionId } = record;

@@ -9,12 +9,12 @@ import type { PageMessages } from "@riziro/desktop";
 import type { Runs } from "../runs";
 import type { SessionRewind, Sessions } from "../../workplace/sessions";
 import { registerProcessHandlers } from "./handlers";
-import { createSessionRegistry, type SessionRegistry } from "./session-registry";
+import { createSessionRegistry, type LeftRunning, type SessionRegistry } from "./session-registry";
 import type { Task } from "./task";
 import { noticeOf, reportOf } from "./task-words";
 import { openTurnProcesses, type TurnProcesses, type TurnProcessesOptions } from "./turn-processes";
 
-export type { TurnProcesses };
+export type { LeftRunning, TurnProcesses };
 
 export interface SessionProcesses {
   /** `inheritsWork`: it also waits for what earlier turns have started. */
@@ -22,6 +22,8 @@ export interface SessionProcesses {
   keepsProcesses(sessionId: string): boolean;
   /** The conversation was cut, or has got back what was cut: this is all that its agent knows now. */
   followHistory(rewind: SessionRewind): void;
+  /** What these calls have started, and what still runs. */
+  leftBy(sessionId: string, toolUseIds: ReadonlySet<string>): Promise<LeftRunning[]>;
   /** Ends all that the session has running, and forgets it. */
   release(sessionId: string): Promise<void>;
   releaseAll(): Promise<unknown>;
@@ -81,6 +83,7 @@ export function createSessionProcesses(ports: ProcessesPorts): SessionProcesses 
     keepsProcesses: (sessionId) => Boolean(registries.get(sessionId)?.list().length),
     followHistory: ({ sessionId, conversation }) =>
       conversation && registryOf(sessionId).knowOnly(conversation.callIds),
+    leftBy: async (sessionId, toolUseIds) => (await registries.get(sessionId)?.leftBy(toolUseIds)) ?? [],
     release,
     releaseAll: () => Promise.all([...registries.keys()].map(release)),
     registerHandlers: (messages) => registerProcessHandlers(messages, registries, ports),

@@ -1,11 +1,11 @@
 /** All that one session has running beyond a call: its tasks, and what its commands have left behind. */
-import type { CommandWatch } from "@riziro/agent-core/contract";
+import type { CommandWatch, StartedCommand } from "@riziro/agent-core/contract";
 import { readProcessTable, type ProcessScope } from "@riziro/agent-core/processes";
 import { shareNextRun } from "@riziro/agent-core/throttle";
 import type { SessionProcess } from "@riziro/shared/messages";
 import type { OpenTask } from "@riziro/shared/sessions";
 import { survey, type Survey } from "./survey";
-import { createTask, type Task, type TaskOrder } from "./task";
+import { createTask, TIDY_UP_MS, type Task, type TaskOrder } from "./task";
 import { headingOf, nameOf, newsOfCutOff } from "./task-words";
 
 interface RegistryPorts {
@@ -20,6 +20,17 @@ interface RegistryPorts {
   note(open: OpenTask[] | undefined): unknown;
 }
 
+/** What a call has started, and what still runs. */
+export interface LeftRunning {
+  toolUseId: string;
+  /** In the agent's words, or the command. */
+  name: string;
+  /** It is meant to go on until somebody ends it, or only the system knows of it. */
+  isService: boolean;
+  /** With all that it has started. False when not even force has ended it. */
+  end(): Promise<boolean>;
+}
+
 export type SessionRegistry = ReturnType<typeof createSessionRegistry>;
 
 const ENDED_TASKS_KEPT = 20;
@@ -30,6 +41,8 @@ const AFTER_CALL_MS = 3_000;
 
 export function createSessionRegistry({ scope, announce, wake, cutOff = [], note }: RegistryPorts) {
   const tasks = new Map<string, Task>();
+  /** All commands by their calls, for as long as anything of them runs. */
+  const commands = new Map<string, StartedCommand>();
   /** Ended, and the agent does not know: the news is on its way until that is called off, or waits for the next prompt. */
   const beingTold = new Map<Task, AbortController>();
   const untold = new Set<Task>();
@@ -86,8 +99,10 @@ export function createSessionRegistry({ scope, announce, wake, cutOff = [], note
 
   async function lookNow(): Promise<void> {
     const exited = running().filter((task) => task.hasExited());
+    const known = [...commands];
     const table = scope.isUsed() ? await readProcessTable() : [];
     for (const task of exited) if (task.scope.membersIn(table).length === 0) task.onGone();
+    for (const [toolUseId, { scope }] of known) if (scope.membersIn(table).length === 0) commands.delete(toolUseId);
     seen = await survey(scope, running(), table);
     for (const [task, ports] of seen.portsOfTasks) if (ports.length > 0) task.onListening();
     tellOfChange();
@@ -145,6 +160,27 @@ export function createSessionRegistry({ scope, announce, wake, cutOff = [], note
       lookAfter(FIRST_LOOK_MS);
       const onExit = (exitCode: number) => (task.onExit(exitCode), void look());
       return { task, watch: { onOutput: task.onOutput, onExit } };
+    },
+
+    noteCommand: (toolUseId: string, command: StartedCommand) => void commands.set(toolUseId, command),
+    async leftBy(toolUseIds: ReadonlySet<string>): Promise<LeftRunning[]> {
+      const asked = [...commands].filter(([toolUseId]) => toolUseIds.has(toolUseId));
+      if (asked.length === 0) return [];
+      const table = await readProcessTable();
+      // A program with a window is the person's by now.
+      const shown = new Set(table.filter(({ hasWindow }) => hasWindow).map(({ pid }) => pid));
+      const isLeft = ({ scope }: StartedCommand) => scope.membersIn(table).some((pid) => !shown.has(pid));
+      return asked.flatMap(([toolUseId, command]) => {
+        if (!isLeft(command)) return [];
+        const task = running().find((each) => each.toolUseId === toolUseId);
+        async function end(): Promise<boolean> {
+          if (task) return (await task.stop()).ok;
+          const swept = await command.scope.stop(TIDY_UP_MS);
+          void look();
+          return swept !== "survived";
+        }
+        return { toolUseId, name: nameOf(task ?? command), isService: task?.isService() ?? true, end };
+      });
     },
 
     find(taskId: string): Task {

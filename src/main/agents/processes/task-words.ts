@@ -1,4 +1,5 @@
 /** What the person and the agent read of a background task. */
+import type { StartedCommand } from "@riziro/agent-core/contract";
 import type { BackgroundTaskStatus } from "@riziro/shared/messages";
 import type { OpenTask } from "@riziro/shared/sessions";
 import { STARTED_IN_BACKGROUND } from "@riziro/shared/tool-answers";
@@ -12,7 +13,7 @@ const STATES: Record<BackgroundTaskStatus, string> = {
 };
 const LONGEST_NAME = 80;
 
-export function nameOf({ intent, command }: Pick<Task, "intent" | "command">): string {
+export function nameOf({ intent, command }: Pick<StartedCommand, "intent" | "command">): string {
   const letters = [...(intent || command).trim().replace(/\s+/g, " ")];
   return letters.slice(0, LONGEST_NAME).join("") + (letters.length > LONGEST_NAME ? "…" : "");
 }

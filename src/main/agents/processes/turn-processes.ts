@@ -87,6 +87,7 @@ export function openTurnProcesses(
       const commands: HostCommands = {
         watch(started, toolUseId) {
           shells.set(toolUseId, started.pid);
+          registry.noteCommand(toolUseId, started);
           const mayGoOn = looksLikeService(started.command) || detachesItself(started.command);
           const kept = mayGoOn ? add({ ...started, toolUseId, isBackground: false }).watch : undefined;
           const shown = showOutput((output) => onOutput(toolUseId, output), kept);
@@ -99,6 +100,7 @@ export function openTurnProcesses(
               onStdout() {},
               onStderr() {},
               watch(started) {
+                registry.noteCommand(toolUseId, { ...started, command, intent });
                 const { task, watch } = add({
                   ...started,
                   command,

@@ -6,6 +6,7 @@ import { haveSameEffect } from "@riziro/shared/sessions";
 import type { AbandonedOperation } from "../../workplace/git";
 import { backUp, withAfterRevisions } from "./backup";
 import { tellChange } from "./followed";
+import { endAll, leftRunning } from "./left-running";
 import { leaveNotice, pathsOf } from "./notice";
 import type { RewindPorts } from "./ports";
 import { logEndOf } from "./recoveries";
@@ -16,7 +17,7 @@ import { includedPathsOf, recordedTurns, turnFiles } from "./turn-files";
 
 const KEPT_FOR_MS = 30 * 24 * 60 * 60_000;
 
-/** Under the session's lock. It throws only while nothing has been changed. */
+/** Under the session's lock. It throws only while no file and no message has been changed. */
 export async function executePlan(
   ports: RewindPorts,
   store: RewindStore,
@@ -28,8 +29,15 @@ export async function executePlan(
   checkRevision(session, expectedRevision);
   checkRevision(session, plan.revision);
   // The person has agreed to what they were shown, and to nothing else.
-  const now = await turnFiles(ports.captures.previewTurns, sessionId, shadowTurns, includedPathsOf(plan));
-  if (!haveSameEffect(now.items, plan.files ?? [])) throw new RewindError("CONFLICT", "文件在回退前已变化");
+  async function checkFiles(): Promise<void> {
+    const now = await turnFiles(ports.captures.previewTurns, sessionId, shadowTurns, includedPathsOf(plan));
+    if (!haveSameEffect(now.items, plan.files ?? [])) throw new RewindError("CONFLICT", "文件在回退前已变化");
+  }
+  await checkFiles();
+  const left = await leftRunning(ports, session.messages, plan);
+  const stillRunning = await endAll(left);
+  // Until then they may have written.
+  if (left.length > 0) await checkFiles();
   const recovery = await backUp(ports, store, session, plan, caller)
     .then(async (saved) => writeRecovery(store, saved, "applying", { logEnd: await logEndOf(ports, sessionId) }))
     .catch((cause: unknown) => {
@@ -52,6 +60,7 @@ export async function executePlan(
     ...(error !== undefined && { error }),
     ...(isCut && { conversation: { removedCount: plan.conversation!.removedMessageUuids.length } }),
     ...(items && { items, files: pathsOf(items) }),
+    ...(stillRunning.length > 0 && { stillRunning }),
     openOperations: plan.openOperations?.filter(({ root }) => !abandonedIn.has(root)) ?? [],
     undoable: false,
   };

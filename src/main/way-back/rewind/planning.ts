@@ -7,6 +7,7 @@ import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { canSaveFiles } from "./backup";
 import { findCut, runOf } from "./cut";
 import type { StoredAgentSession } from "../../workplace/sessions";
+import { leftRunning } from "./left-running";
 import type { RewindPorts } from "./ports";
 import { RewindError } from "./rewind-error";
 import { checkRevision, readSession } from "./session-view";
@@ -48,7 +49,7 @@ export async function planRewind(
     removedMessageUuids: messages.slice(cut.keptCount).flatMap(({ uuid }) => uuid ?? []),
     nativeResume: { kind: runtime, resumeAt },
   };
-  return {
+  const plan: RewindPlan = {
     protocolVersion: 1,
     planId: randomUUID(),
     createdAt: Date.now(),
@@ -73,6 +74,8 @@ export async function planRewind(
       childrenWithFiles: await countWithFiles(ports, children),
     }),
   };
+  const left = await leftRunning(ports, messages, plan);
+  return { ...plan, ...(left.length > 0 && { runningCommands: left.map(({ name }) => name) }) };
 }
 
 /** The child sessions that were sent out by the turns that go. */

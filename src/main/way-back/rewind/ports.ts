@@ -1,3 +1,4 @@
+import type { SessionProcesses } from "../../agents/processes";
 import type { Captures } from "../captures";
 import type { ConversationWriter } from "../forks";
 import type { RepositoryWayBack } from "../../workplace/git";
@@ -21,6 +22,7 @@ export interface RewindPorts {
   notePersonsWork(path: string): void;
   /** Windows hear from now on when the session's files change. */
   followFiles(sessionId: string): Promise<void>;
+  processes: Pick<SessionProcesses, "leftBy">;
   conversations: ConversationWriter;
   repositories: RepositoryWayBack;
   /** What the session's log held is no longer what it holds. */

@@ -72,6 +72,8 @@ export interface RewindPlan {
   stashes?: StashedWork[] | undefined;
   /** So many children still work on what those turns have ordered. They stop, and go on after an undo. */
   runningChildren?: number | undefined;
+  /** What those turns have started, by name, and what still runs. It is stopped first, and does not begin again. */
+  runningCommands?: string[] | undefined;
   /** So many children have changed files for the turns that go. That can be taken back in their own sessions. */
   childrenWithFiles?: number | undefined;
   /** How the prompts begin that lie behind the target. */
@@ -142,6 +144,8 @@ export interface RewindResult {
   recoveryId: string;
   undoable: boolean;
   conversation?: { removedCount: number };
+  /** Of the plan's commands, those that could not be stopped. */
+  stillRunning?: string[];
   /** Of the plan's, those that git has not let go. */
   openOperations?: OpenGitOperation[];
   /** What has become of each file. */

@@ -1,5 +1,5 @@
 /** A rewind as the page drives it: plan, ask the person, carry out, and send again what is to be sent again. */
-import type { RewindMode, RewindRecoverySummary, RewindResult } from "@riziro/shared/messages";
+import type { RewindMode, RewindPlan, RewindRecoverySummary, RewindResult } from "@riziro/shared/messages";
 import { haveSameEffect } from "@riziro/shared/sessions";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
@@ -49,13 +49,17 @@ async function prepare(
   }
 }
 
+/** Beyond the conversation and the files that are listed. */
+const touchesMore = ({ unrecordedTurns, childrenWithFiles, runningChildren, runningCommands }: RewindPlan) =>
+  Boolean(unrecordedTurns || childrenWithFiles || runningChildren || runningCommands?.length);
+
 /** Who sends the last prompt again, and loses nothing but its answer, is not asked. */
 const needsConfirmation = ({ order, plan }: Rewinding) =>
   order.intent === "rewind" ||
   plan.prompts.length > 1 ||
   plan.files?.length !== 0 ||
   changesGit(plan) ||
-  Boolean(plan.unrecordedTurns || plan.childrenWithFiles || plan.runningChildren);
+  touchesMore(plan);
 
 export function startRewind(store: Store, sessionId: string, order: RewindOrder): Promise<void> {
   return alone(store, sessionId, async () => {
@@ -106,11 +110,7 @@ async function planIncluded(sessionId: string, shown: Rewinding): Promise<Rewind
 
 /** The line above the composer says that the conversation has gone back. Of files and children there is more to tell. */
 const saysItAll = ({ plan, filesRefusal }: Rewinding, { status, items = [], openOperations }: RewindResult) =>
-  status === "committed" &&
-  items.length === 0 &&
-  !openOperations?.length &&
-  !filesRefusal &&
-  !(plan.unrecordedTurns || plan.childrenWithFiles || plan.runningChildren);
+  status === "committed" && items.length === 0 && !openOperations?.length && !filesRefusal && !touchesMore(plan);
 
 export const confirmRewind = (store: Store, sessionId: string) =>
   inDialog(store, sessionId, "rewinding", async (shown) => {

@@ -1,5 +1,6 @@
 /** Says what a rewind is going to do to the conversation and to each file, and afterwards what it has done. */
-import type { RewindMode, RewindPlanItem } from "@riziro/shared/messages";
+import type { RewindMode, RewindPlanItem, RewindResult } from "@riziro/shared/messages";
+import { nameSome } from "@riziro/shared";
 import { draftInWords } from "@riziro/shared/quotes";
 import { describeRewind, withRenames } from "@riziro/shared/sessions";
 import { useStore } from "jotai";
@@ -125,6 +126,7 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
               它们是这些轮次派出的。{!isResend && "撤销回退后，它们会继续。"}
             </Notice>
           )}
+          {plan.runningCommands && <RunningCommands names={plan.runningCommands} result={result} isResend={isResend} />}
           <KeptVersions
             value={{ sessionId, turnIds: plan.shadowTurns ?? [], ...(result && { recoveryId: result.recoveryId }) }}
           >
@@ -140,6 +142,31 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
         </div>
       </div>
     </Dialog>
+  );
+}
+
+function RunningCommands({
+  names,
+  result,
+  isResend,
+}: {
+  names: readonly string[];
+  result: RewindResult | undefined;
+  isResend: boolean;
+}) {
+  const { stillRunning = [] } = result ?? {};
+  return (
+    <Notice
+      tone="warning"
+      title={
+        stillRunning.length > 0
+          ? `${stillRunning.length} 个命令没能停止，可能还会改动文件`
+          : `${names.length} 个还在运行的命令${result ? "已经停止" : "会停止"}`
+      }
+    >
+      {nameSome(stillRunning.length > 0 ? stillRunning : names, "个")}。它们是这些轮次启动的
+      {isResend ? "。" : "，撤销回退后不会重新启动。"}
+    </Notice>
   );
 }
 
