@@ -1,6 +1,7 @@
 import type { PermissionMode } from "../permissions";
 import type { PresetReference } from "../presets";
 import type { AgentRuntime } from "./agent-runtimes";
+import type { DelegationStatus } from "./delegation-tree";
 
 /** Until its first message or the person names it. */
 export const DEFAULT_AGENT_SESSION_TITLE = "新 Agent 会话";
@@ -114,7 +115,16 @@ export interface AgentSessionRuntimeState {
   /** What its parent has asked of it first. */
   delegationGoal?: string;
   /** What came of it last. */
-  delegationResult?: { summary: string; updatedAt: number; executionRunId?: string };
+  delegationResult?: DelegationResult;
+}
+
+export interface DelegationResult {
+  summary: string;
+  updatedAt: number;
+  /** The run that has brought it, how that ended, and the parent's call that had ordered it. */
+  executionRunId?: string;
+  status?: DelegationStatus;
+  callId?: string;
 }
 
 /** What "always allow" covers. */

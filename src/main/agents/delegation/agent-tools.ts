@@ -48,9 +48,9 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
   const { sessions, presets, findChannel, answerAsParent, records, workers, views } = parts;
 
   function known(id: string): Delegation {
-    const delegation = records.find(id) ?? records.all(parentId).find((each) => each.id === id);
-    if (!delegation || !sessions.getSession(delegation.childId)) throw new Error(`未找到当前会话下的委派: ${id}`);
-    if (delegation.parentId !== parentId) throw new Error(`委派不属于当前父会话: ${id}`);
+    if ((records.find(id)?.parentId ?? parentId) !== parentId) throw new Error(`委派不属于当前父会话: ${id}`);
+    const delegation = records.known(parentId).find((each) => each.id === id);
+    if (!delegation) throw new Error(`未找到当前会话下的委派: ${id}`);
     return delegation;
   }
 
@@ -211,7 +211,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
       description: "列出当前父会话创建的 Riziro 协作子会话及状态。",
       input: () => z.object({ includeCompleted: z.boolean().default(true) }),
       async run({ includeCompleted }) {
-        const all = records.all(parentId);
+        const all = records.known(parentId);
         return jsonOutcome({
           maxRunningDelegations: MAX_RUNNING_DELEGATIONS,
           runningCount: all.filter(isRunning).length,

@@ -44,7 +44,10 @@ function start({
   const notices: SDKMessage[] = [];
   const network = { isAway: false };
   let follow: ((rewind: SessionRewind) => unknown) | undefined;
+  const gone = new Set<string>();
   const rewound = (isUndo: boolean, callIds: string[]) => {
+    if (isUndo) gone.clear();
+    else gone.add(ORDER);
     const turns = { promptIds: [], runIds: [], callIds: [ORDER] };
     const conversation = { callIds: new Set(callIds), cutAt: undefined };
     follow?.({ sessionId: "parent", id: "r", isUndo, turns, conversation });
@@ -59,6 +62,7 @@ function start({
       foldersOf: (id: string) => ({ cwd: "/parent", contextDir: `/${id}/.context` }),
       permissionCapOf: () => undefined,
       readPage: async () => ({ messages: [] }),
+      takenBackIn: (id: string) => ({ runIds: new Set(), callIds: id === "parent" ? gone : new Set() }),
       appendMessages: (_: string, said: SDKMessage[]) => void notices.push(...said),
       addSessionData: ({ comesFrom }: SessionDataRow) =>
         (follow = typeof comesFrom === "object" && "follow" in comesFrom ? comesFrom.follow : undefined),

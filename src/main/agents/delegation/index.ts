@@ -33,7 +33,7 @@ export function createDelegations(ports: DelegationPorts) {
   const { sessions, runs } = ports;
   const records = createDelegationRecords(sessions);
   const plan = createPlan(ports);
-  const { wakeParent, spokenTo, holdBack, takeHeldBack } = createWakeUps(ports, records);
+  const { wakeParent, spokenTo, holdBack, takeChanged, takeHeldBack } = createWakeUps(ports, records);
   let isClosed = false;
   const workers = createWorkers(ports, records, plan, ({ parentId }) => !isClosed && wakeParent(parentId));
   const parts = { ...ports, records, workers, views: createViews(ports, workers.isInLine) };
@@ -64,6 +64,15 @@ export function createDelegations(ports: DelegationPorts) {
     );
   }
 
+  function goOnWithTask(child: StoredAgentSession, runId: string) {
+    const delegation = records.ofSession(child);
+    const tellParent = delegation?.isSubtask ? workers.goOnWithPerson(delegation, runId) : undefined;
+    if (!delegation || !tellParent) return undefined;
+    const { parentId } = delegation;
+    cutOff.set(parentId, cutOff.get(parentId)?.filter(({ id }) => id !== child.id) ?? []);
+    return tellParent;
+  }
+
   const companion: TurnCompanion = {
     name: "协作",
     takeNews(parentId) {
@@ -72,6 +81,7 @@ export function createDelegations(ports: DelegationPorts) {
       return paragraphs(
         children.length > 0 && buildCutOffNews(children),
         newsOfStopped(parentId),
+        takeChanged(parentId),
         takeHeldBack(parentId),
       );
     },
@@ -79,12 +89,17 @@ export function createDelegations(ports: DelegationPorts) {
       const delegation = records.ofChild(sessionId);
       return delegation !== undefined && workers.callOff(delegation);
     },
-    begin({ session: { id }, request: { initiator, taskNotice }, stop }) {
+    begin({ session, request: { initiator, taskNotice }, runId, isWord, stop }) {
+      const { id } = session;
       if (initiator !== "delegation" && !taskNotice) spokenTo(id);
       stop.addEventListener("abort", () => stopChildren(id), { once: true });
+      const tellParent = isWord ? goOnWithTask(session, runId) : undefined;
       return {
         answered: () => wakeParent(id),
-        end: () => void runs.ownerOf(id)?.released.then(() => wakeParent(id)),
+        end(completion) {
+          tellParent?.(completion);
+          void runs.ownerOf(id)?.released.then(() => wakeParent(id));
+        },
       };
     },
   };
@@ -93,6 +108,7 @@ export function createDelegations(ports: DelegationPorts) {
     const { id, parentId, callId } = delegation;
     if (!wasRunning) {
       delegation.isKnown = wasKnown;
+      workers.readAgain(delegation);
       return wakeParent(parentId);
     }
     delegation.isReturning = true;
@@ -128,6 +144,7 @@ export function createDelegations(ports: DelegationPorts) {
         const wasRunning = isRunning(delegation) && cancelRequested === undefined;
         delegation.takenBack = { wasRunning, wasKnown };
         if (isRunning(delegation)) workers.stop(delegation, "parent_cancel");
+        else workers.readAgain(delegation);
         delegation.isKnown = true;
         // The host may be another one by the time that the order is there again.
         const { unread } = delegation;
@@ -135,6 +152,16 @@ export function createDelegations(ports: DelegationPorts) {
           workers.note(delegation.childId, { delegationTakenBack: { callId, ...(unread && { unread }) } });
       }
     }
+  }
+
+  /** The person has taken back what a child had done, or has it there again. */
+  function followChild({ sessionId, turns }: SessionRewind): void {
+    const child = sessions.getSession(sessionId);
+    const { executionRunId } = child?.delegationResult ?? {};
+    const delegation = executionRunId && turns.runIds.includes(executionRunId) && records.ofSession(child!);
+    if (!delegation) return;
+    workers.readAgain(delegation);
+    plan.changed(delegation.parentId, delegation.id, delegation.status);
   }
 
   /** Sessions that stood on their own go on as the person's: without a parent nobody could say what they may do. */
@@ -149,7 +176,13 @@ export function createDelegations(ports: DelegationPorts) {
     onMove: "stays",
     remove: ({ id }) => releaseIndependent(id),
     onFork: "nothing",
-    comesFrom: { turns: "noted with them", follow: followHistory },
+    comesFrom: {
+      turns: "noted with them",
+      follow(rewind) {
+        followChild(rewind);
+        followHistory(rewind);
+      },
+    },
   });
 
   return {
@@ -179,7 +212,8 @@ export function createDelegations(ports: DelegationPorts) {
     /** What sessions ask of the person, and that it has been answered. */
     hearRequest(sessionId: string, event: ApprovalEvent): void {
       const delegation = records.ofChild(sessionId);
-      if (!delegation || !isRunning(delegation)) return;
+      // The person is there, and answers.
+      if (!delegation || !isRunning(delegation) || delegation.isWithPerson) return;
       if ("request" in event) {
         records.block(delegation, blockedEventOf(event));
         records.changed();

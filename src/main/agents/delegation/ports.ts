@@ -18,6 +18,7 @@ export interface DelegationPorts {
     | "readPage"
     | "appendMessages"
     | "addSessionData"
+    | "takenBackIn"
   >;
   runs: Pick<Runs, "deliver" | "ownerOf" | "isReady" | "isAtLimit">;
   presets: Pick<Presets, "policyOf" | "forChild" | "choicesForChild">;

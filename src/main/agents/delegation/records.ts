@@ -2,6 +2,7 @@
 import type { UserQuestion } from "@riziro/shared/messages";
 import type { DelegationStatus } from "@riziro/shared/sessions";
 import type { Sessions, StoredAgentSession } from "../../workplace/sessions";
+import { FILES_TAKEN_BACK, ORDER_TAKEN_BACK, RESULT_TAKEN_BACK } from "./texts";
 
 export type CancelReason = "parent_cancel" | "delegation_cancel";
 
@@ -36,8 +37,9 @@ export interface Delegation {
   /** Takes the task back while it still waits for the child's session to be free. */
   withhold?(): void;
   sourceRunId?: string | undefined;
-  /** The parent's call that ordered it. */
+  /** The parent's call that ordered what the child does or did last, and the one that had it made. */
   callId?: string | undefined;
+  readonly madeBy?: string;
   startedAt: number;
   completedAt?: number | undefined;
   error?: string | undefined;
@@ -47,6 +49,10 @@ export interface Delegation {
   isStoppedByPerson?: boolean;
   /** The parent knows how it has ended. */
   isKnown: boolean;
+  /** The result that the parent knows, while another one holds. */
+  formerSummary?: string | undefined;
+  /** The person has let the child go on themselves. */
+  isWithPerson?: boolean;
   /** The parent was told to rest before it knew: this does not wake it, and its next turn is told. */
   isHeldBack?: boolean;
   /** How it stood when the conversation that ordered it was taken back. */
@@ -67,28 +73,40 @@ export const isRunning = ({ status }: Delegation) => status === "running";
 export const parentOf = ({ sourceSessionId, parentSessionId }: StoredAgentSession) =>
   sourceSessionId ?? parentSessionId ?? undefined;
 
-export function createDelegationRecords(sessions: Pick<Sessions, "getSession" | "listSessions">) {
+export function createDelegationRecords(sessions: Pick<Sessions, "getSession" | "listSessions" | "takenBackIn">) {
   const delegations = new Map<string, Delegation>();
   const listeners = new Set<() => void>();
 
+  /** What has come of a child's last work, as far as that stands: the turn that did it can be taken back, or its order. */
+  function resultOf(child: StoredAgentSession): Pick<Delegation, "status" | "resultSummary"> {
+    const { id, delegationStatus = "running", delegationResult: result } = child;
+    const stored = delegationStatus === "running" ? "interrupted" : (delegationStatus as DelegationStatus);
+    if (!result) return { status: stored, resultSummary: undefined };
+    const { summary, status = stored, executionRunId = "", callId = "" } = result;
+    const ofChild = (part: "conversation" | "files") => sessions.takenBackIn(id, part).runIds.has(executionRunId);
+    if (ofChild("conversation")) return { status: "interrupted", resultSummary: RESULT_TAKEN_BACK };
+    if (sessions.takenBackIn(parentOf(child) ?? id, "conversation").callIds.has(callId))
+      return { status: "interrupted", resultSummary: ORDER_TAKEN_BACK };
+    return { status, resultSummary: ofChild("files") ? `${summary}\n\n${FILES_TAKEN_BACK}` : summary };
+  }
+
   /** Whatever its record says, an earlier host has taken its turn along. */
   function restored(session: StoredAgentSession, id: string, parentId: string): Delegation {
-    const { delegationStatus, delegationRelation, delegationResult, sourceRunId, createdAt, updatedAt } = session;
+    const { delegationRelation, delegationResult, sourceRunId, createdAt, updatedAt } = session;
     const { callId, unread } = session.delegationTakenBack ?? {};
-    const hasEnded = delegationStatus && delegationStatus !== "running";
     return {
       id,
       parentId,
       childId: session.id,
       isSubtask: delegationRelation !== "independent",
-      status: hasEnded ? (delegationStatus as DelegationStatus) : "interrupted",
+      ...resultOf(session),
       sourceRunId: sourceRunId ?? undefined,
       startedAt: createdAt,
       completedAt: updatedAt,
-      resultSummary: delegationResult?.summary,
       isKnown: true,
       isOfEarlierHost: true,
-      ...(callId !== undefined && { callId, unread, takenBack: { wasRunning: true, wasKnown: false } }),
+      callId: callId ?? delegationResult?.callId,
+      ...(callId !== undefined && { unread, takenBack: { wasRunning: true, wasKnown: false } }),
       blockedEvents: [],
     };
   }
@@ -99,17 +117,35 @@ export function createDelegationRecords(sessions: Pick<Sessions, "getSession" | 
       ({ parentId: id, childId }) => id === parentId && sessions.getSession(childId) !== undefined,
     );
 
+  /** All delegations of the parent, those of earlier hosts too. */
+  function all(parentId: string): Delegation[] {
+    for (const session of sessions.listSessions(true)) {
+      const id = session.sourceDelegationId;
+      if (id && !delegations.has(id) && parentOf(session) === parentId) {
+        delegations.set(id, restored(session, id, parentId));
+      }
+    }
+    return current(parentId);
+  }
+
   return {
     current,
-    /** All delegations of the parent, those of earlier hosts too. */
-    all(parentId: string): Delegation[] {
-      for (const session of sessions.listSessions(true)) {
-        const id = session.sourceDelegationId;
-        if (id && !delegations.has(id) && parentOf(session) === parentId) {
-          delegations.set(id, restored(session, id, parentId));
-        }
-      }
-      return current(parentId);
+    all,
+    resultOf,
+    /** Those of which the parent's agent knows: the turn that had others made is taken back. */
+    known(parentId: string): Delegation[] {
+      const { callIds, runIds } = sessions.takenBackIn(parentId, "conversation");
+      return all(parentId).filter(({ childId, madeBy = "" }) => {
+        const { sourceRunId } = sessions.getSession(childId) ?? {};
+        return !callIds.has(madeBy) && !runIds.has(sourceRunId ?? "");
+      });
+    },
+    /** Also of a child that an earlier host has left. */
+    ofSession(child: StoredAgentSession): Delegation | undefined {
+      const parentId = parentOf(child);
+      return child.sourceDelegationId && parentId
+        ? all(parentId).find(({ childId }) => childId === child.id)
+        : undefined;
     },
     running: () => [...delegations.values()].filter(isRunning),
     ofChild: (childId: string) => [...delegations.values()].find((each) => each.childId === childId),

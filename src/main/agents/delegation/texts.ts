@@ -9,6 +9,9 @@ import { shortened } from "./outcome";
 
 export const NO_SUMMARY = "本轮已结束，但没有可摘要的最终 assistant 文本。";
 export const NOTHING_LEFT = "子会话已结束，但未找到可摘要的 assistant 文本。请打开子会话查看完整记录。";
+export const RESULT_TAKEN_BACK = "用户撤回了它完成这项工作的那一轮，原来的结果不再成立。";
+export const ORDER_TAKEN_BACK = "交给它的最后一项要求已随对话撤回，那次的结果不再成立。";
+export const FILES_TAKEN_BACK = "（用户后来撤回了它对文件的改动：上面提到的改动可能已经不在。）";
 export const BLOCKED_NOTE =
   "子会话被阻塞：能确定答案就调用 answer_delegation_question 代答；确定不了就交给用户，问题已在用户界面等待回答。";
 
@@ -72,6 +75,7 @@ const STATUS_LABELS: Record<DelegationStatus, string> = {
 const LONGEST_MESSAGE = 60_000;
 
 interface EndedWork extends Outcome {
+  isWithPerson?: boolean;
   title: string;
   delegationId: string;
   summary: string;
@@ -86,6 +90,10 @@ export function buildDelegationsFinishedMessage(ended: readonly EndedWork[]): st
   ].join("\n\n");
 }
 
+/** For an agent that knows other results. */
+export const buildChangedNews = (ended: readonly EndedWork[]): string =>
+  ["这些协作子会话的结果变了。以这里的为准，不要再依据你原来知道的：", ...blocksOf(ended)].join("\n\n");
+
 /** For an agent that was told to rest before it knew of them. */
 export const buildHeldBackNews = (ended: readonly EndedWork[]): string =>
   [
@@ -96,11 +104,12 @@ export const buildHeldBackNews = (ended: readonly EndedWork[]): string =>
 function blocksOf(ended: readonly EndedWork[]): string[] {
   // Each result keeps its share, so that none is cut off by the others' length.
   const share = Math.floor(LONGEST_MESSAGE / ended.length);
-  return ended.map(({ title, delegationId, status, isStoppedByPerson, summary }) =>
+  return ended.map(({ title, delegationId, status, isStoppedByPerson, isWithPerson, summary }) =>
     [
       `### ${title}`,
       `- 委派 ID：${delegationId}`,
       `- 状态：${isStoppedByPerson ? "由用户停止" : STATUS_LABELS[status]}`,
+      ...(isWithPerson ? ["- 用户在这个子会话里让它继续，结果来自那之后"] : []),
       "",
       shortened(summary, share),
     ].join("\n"),

@@ -50,7 +50,7 @@ export function createViews(
       canContinue: !isRunning(delegation),
       startedAt: writeTime(startedAt),
       completedAt: completedAt && writeTime(completedAt),
-      error,
+      error: status === "failed" ? error : undefined,
       resultSummary,
       pendingBlockedEvents: blockedEvents.filter(isOpen).map((event) => blockedEventView(event, delegation)),
     };

@@ -7,6 +7,7 @@ import { isOpen, isRunning, type Delegation, type DelegationRecords } from "./re
 import type { DelegationPorts } from "./ports";
 import {
   buildBlockedMessage,
+  buildChangedNews,
   buildDelegationsFinishedMessage,
   buildHeldBackNews,
   formatBlockedEventBlock,
@@ -78,6 +79,7 @@ export function createWakeUps(
     title: titleOf(delegation),
     status: delegation.status,
     ...(delegation.isStoppedByPerson && { isStoppedByPerson: true }),
+    ...(delegation.isWithPerson && { isWithPerson: true }),
     sessionId: delegation.childId,
     summary:
       delegation.status === "failed"
@@ -203,6 +205,13 @@ export function createWakeUps(
       rests.delete(parentId);
       for (const delegation of records.current(parentId))
         delegation.isHeldBack = delegation.isSubtask && !delegation.isKnown;
+    },
+    /** Of the children whose results the parent knows, and that have others now. */
+    takeChanged(parentId: string): string {
+      const told = records.current(parentId).filter(({ formerSummary }) => formerSummary !== undefined);
+      const changed = told.filter((each) => !each.takenBack && each.formerSummary !== each.resultSummary);
+      for (const delegation of told) delegation.formerSummary = undefined;
+      return changed.length > 0 ? buildChangedNews(changed.map(resultOf)) : "";
     },
     takeHeldBack(parentId: string): string {
       const heldBack = records

@@ -92,7 +92,8 @@ export function createWorkers(
       blockedEvents: [],
     });
     try {
-      const delegationResult = summary && { summary, updatedAt: Date.now(), ...(executionRunId && { executionRunId }) };
+      const { callId } = delegation;
+      const delegationResult = summary && { summary, updatedAt: Date.now(), status, executionRunId, callId };
       note(delegation.childId, { delegationStatus: status, ...(delegationResult && { delegationResult }) });
     } catch (cause) {
       console.error(`[协作] 子会话的结果未能保存: delegationId=${delegation.id}`, cause);
@@ -137,6 +138,35 @@ export function createWorkers(
     startNext();
   }
 
+  function end(delegation: Delegation, completion: RunCompletion): void {
+    if (completion.backgroundTasksPending) return;
+    const status = statusOfCompletion(completion);
+    const error = status === "failed" ? completion.resultErrors?.join("\n") : undefined;
+    const resultSummary = lastWordsIn(completion.messages) ?? NO_SUMMARY;
+    const { stoppedByUser: isStoppedByPerson, runId: executionRunId } = completion;
+    finish(delegation, status, { error, resultSummary, executionRunId, isStoppedByPerson });
+  }
+
+  /** It is at work again, and what came of it before counts no more. */
+  function reopen(delegation: Delegation, more: Partial<Delegation>, ofChild: Partial<StoredAgentSession> = {}): void {
+    const nothingYet = { delegationResult: undefined, delegationTakenBack: undefined };
+    note(delegation.childId, { delegationStatus: "running", ...nothingYet, ...ofChild });
+    Object.assign(delegation, {
+      status: "running",
+      startedAt: Date.now(),
+      error: undefined,
+      resultSummary: undefined,
+      formerSummary: undefined,
+      completedAt: undefined,
+      cancelRequested: undefined,
+      takenBack: undefined,
+      isStoppedByPerson: false,
+      isOfEarlierHost: false,
+      ...more,
+    });
+    plan.changed(delegation.parentId, delegation.id, "running");
+  }
+
   function begin(delegation: Delegation, userMessage: string): void {
     const { id: taskId, parentId, childId: sessionId, sourceRunId, startedAt } = delegation;
     const triggerId = randomUUID();
@@ -145,14 +175,6 @@ export function createWorkers(
     delegation.withhold = () => order.abort();
     const actor = { type: "agent" as const, id: parentId };
     const source = sourceRunId ? { type: "run" as const, id: sourceRunId } : { type: "session" as const, id: parentId };
-    function end(completion: RunCompletion): void {
-      if (completion.backgroundTasksPending || delegation.triggerId !== triggerId) return;
-      const status = statusOfCompletion(completion);
-      const error = status === "failed" ? completion.resultErrors?.join("\n") : undefined;
-      const resultSummary = lastWordsIn(completion.messages) ?? NO_SUMMARY;
-      const { stoppedByUser: isStoppedByPerson, runId: executionRunId } = completion;
-      finish(delegation, status, { error, resultSummary, executionRunId, isStoppedByPerson });
-    }
     runs
       .deliver(
         {
@@ -166,7 +188,11 @@ export function createWorkers(
           taskOrigin: { actor, source },
           taskAuthorization: { kind: "inherited", sourceRef: { type: "session", id: parentId } },
         },
-        { source: "delegation", signal: order.signal, onComplete: end },
+        {
+          source: "delegation",
+          signal: order.signal,
+          onComplete: (completion) => delegation.triggerId === triggerId && end(delegation, completion),
+        },
       )
       .catch((error: unknown) => {
         if (delegation.triggerId !== triggerId) return;
@@ -176,7 +202,7 @@ export function createWorkers(
   }
 
   function findByTaskKey({ id, workspaceId }: StoredAgentSession, taskKey: string) {
-    for (const delegation of records.all(id)) {
+    for (const delegation of records.known(id)) {
       const child = sessions.getSession(delegation.childId);
       if (child?.delegationTaskKey === taskKey && child.workspaceId === workspaceId) return { delegation, child };
     }
@@ -240,7 +266,7 @@ export function createWorkers(
         titleLockedAt: Date.now(),
       },
     });
-    if (taskKey && input.forceNew) {
+    if (taskKey) {
       for (const other of sessions.listSessions(true)) {
         const isFormer = other.id !== child.id && other.delegationTaskKey === taskKey && parentOf(other) === parentId;
         if (isFormer && other.workspaceId === workspace.id) note(other.id, { delegationTaskKey: undefined });
@@ -254,6 +280,7 @@ export function createWorkers(
       status: "running",
       sourceRunId,
       callId,
+      madeBy: callId,
       startedAt: Date.now(),
       isKnown: false,
       blockedEvents: [],
@@ -309,25 +336,40 @@ export function createWorkers(
       const own = child.permissionModeSource === "user" && child.permissionMode;
       const keepsOwn = own && stricterPermissionMode(own, parentMode) === own;
       const mode = { permissionMode: parentMode, permissionModeSource: "preset" };
-      note(childId, { delegationStatus: "running", ...(!keepsOwn && mode) });
-      Object.assign(delegation, {
-        status: "running",
-        startedAt: Date.now(),
-        isKnown: false,
-        isHeldBack: false,
-        sourceRunId: runs.ownerOf(parentId)?.runId,
-        callId,
-        error: undefined,
-        resultSummary: undefined,
-        completedAt: undefined,
-        cancelRequested: undefined,
-        isStoppedByPerson: false,
-        isOfEarlierHost: false,
-      });
-      plan.changed(parentId, id, "running");
+      const sourceRunId = runs.ownerOf(parentId)?.runId;
+      const order = { sourceRunId, callId, isKnown: false, isHeldBack: false, isWithPerson: false };
+      reopen(delegation, order, keepsOwn ? {} : mode);
       const { unread } = delegation;
       delegation.unread = undefined;
       enter(delegation, unread ? `${unread}\n\n${message}` : message);
+    },
+
+    /**
+     * The person speaks with a child that has not done its task: it goes on with that. Answers who has to hear of the end.
+     * What its agent does not get done now either is no news to the parent.
+     */
+    goOnWithPerson(delegation: Delegation, triggerId: string): ((completion: RunCompletion) => void) | undefined {
+      const { isWithPerson, status, cancelRequested, takenBack } = delegation;
+      const isUndone = status !== "completed" && cancelRequested !== "delegation_cancel";
+      if (takenBack || !(isRunning(delegation) ? isWithPerson : isUndone)) return undefined;
+      reopen(delegation, { triggerId, isWithPerson: true });
+      return (completion) => {
+        if (delegation.triggerId !== triggerId) return;
+        if (statusOfCompletion(completion) === "completed")
+          Object.assign(delegation, { isKnown: false, isHeldBack: false });
+        end(delegation, completion);
+      };
+    },
+
+    /** A turn was taken back, or is there again: of what has come of it, only what stands counts. */
+    readAgain(delegation: Delegation): void {
+      const child = sessions.getSession(delegation.childId);
+      if (!child?.delegationResult || isRunning(delegation)) return;
+      const result = records.resultOf(child);
+      if (delegation.isKnown && result.resultSummary !== delegation.resultSummary)
+        delegation.formerSummary ??= delegation.resultSummary;
+      Object.assign(delegation, result);
+      note(child.id, { delegationStatus: result.status });
     },
 
     /** The person does not want it to begin. False for one that has. */

@@ -41,6 +41,8 @@ export interface TurnListener extends Pick<TurnCompanion, "name"> {
 
 export interface AccompaniedTurn extends RunContext {
   runId: string;
+  /** Somebody speaks with the agent: it is no command, no end of a task, and no question beside the work. */
+  isWord: boolean;
   stop: AbortSignal;
   emit(event: RiziroEvent): void;
   /** The person reads it in the conversation; the agent does not. */

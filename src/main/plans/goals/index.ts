@@ -238,8 +238,9 @@ export function createGoals(ports: GoalsPorts) {
   });
 
   /** The word that a goal was waiting for may have come. */
-  function hearWord({ session: { id, parentSessionId: payer }, request }: AccompaniedTurn): TurnHooks | undefined {
-    const { initiator, taskOrigin, taskNotice, withoutTools, userMessage, rawUserMessage } = request;
+  function hearWord({ session, request, isWord }: AccompaniedTurn): TurnHooks | undefined {
+    const { id, parentSessionId: payer } = session;
+    const { initiator, taskOrigin, userMessage, rawUserMessage } = request;
     if (initiator === "delegation") {
       if (taskOrigin?.actor.type === "system") woken.add(id);
       return {
@@ -249,8 +250,7 @@ export function createGoals(ports: GoalsPorts) {
         },
       };
     }
-    const isWord = !taskNotice && !withoutTools && userMessage.trim() !== "/compact";
-    if (!isWord || (initiator !== "user" && initiator !== "external")) return undefined;
+    if (!isWord) return undefined;
     let isHeard = false;
     function hear(): void {
       const goal = isHeard ? undefined : open().get(id);

@@ -41,6 +41,12 @@ export interface RunRequest extends AgentSendRequest {
   asksInReply?: boolean;
 }
 
+export const isWord = ({ initiator, taskNotice, withoutTools, userMessage }: RunRequest): boolean =>
+  (initiator === "user" || initiator === "external") &&
+  !taskNotice &&
+  !withoutTools &&
+  userMessage.trim() !== "/compact";
+
 /** As it was written. What a command has printed is nobody's word. */
 export const writtenMessageOf = ({ taskNotice, rawUserMessage, userMessage }: RunRequest): string =>
   taskNotice ? "" : (rawUserMessage ?? userMessage);

@@ -13,7 +13,7 @@ import { logUnhandledError } from "../diagnostics";
 import { createRunEntry, executorOf } from "../ledger/run-entry";
 import type { RunLedger } from "../ledger/run-ledger";
 import type { RunsPorts } from "../ports";
-import type { RunRequest } from "../request/run-request";
+import { isWord, type RunRequest } from "../request/run-request";
 import type { RunStream } from "../stream";
 import type { RunContext } from "./admission";
 import { runAttempts, type AttemptEnd } from "./attempts";
@@ -147,6 +147,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     policy,
     folders,
     runId,
+    isWord: isWord(request),
     channel: order.channel,
     chosen: order.chosen,
     stop: stopper.signal,
