@@ -7,7 +7,7 @@ import { folded, isWithin } from "../files";
 import { handsIn, type Hands } from "./hands";
 import { pathInside } from "./layout";
 import { MOVED_IN, type FileStep, type FileVersion, type SeenChange } from "./records";
-import type { TurnAttribution, TurnFileChange } from "./records";
+import type { Replacement, TurnAttribution, TurnFileChange } from "./records";
 import { closenessOf, isAimedAt, mayBeHidden, mayHaveMade, shaOf, type Sighting } from "./writing-calls";
 import type { TurnEvidence, WritingCall } from "./writing-calls";
 
@@ -19,7 +19,12 @@ interface ClaimedChange extends SeenChange {
   suspects: readonly WritingCall[];
 }
 
-export function attributeTurn(evidence: TurnEvidence): Pick<TurnAttribution, "changes" | "unchangedEvidence"> {
+type Attributed = Pick<TurnAttribution, "changes" | "meanwhile" | "unchangedEvidence">;
+
+/** Nobody writes more by hand. A program that does has it from elsewhere. */
+const MOST_MEANWHILE = 1000;
+
+export function attributeTurn(evidence: TurnEvidence): Attributed {
   const hands = handsIn(evidence);
   const seen = evidence.sightings.flatMap((sighting) => claimAll(sighting, evidence, hands));
   const histories = Map.groupBy(seen, ({ absolutePath }) => absolutePath);
@@ -43,7 +48,21 @@ export function attributeTurn(evidence: TurnEvidence): Pick<TurnAttribution, "ch
     }
   }
   const inOrder = [...changes.keys()].sort().flatMap((path) => changes.get(path) ?? []);
-  return { changes: inOrder, unchangedEvidence };
+  const meanwhile = writtenMeanwhile(seen);
+  return { changes: inOrder, ...(meanwhile.length > 0 && { meanwhile }), unchangedEvidence };
+}
+
+/** By others, and not moved or copied from what the agent has made. */
+function writtenMeanwhile(seen: readonly ClaimedChange[]): Replacement[] {
+  const own = new Set<string>();
+  const others = new Map<string, Replacement>();
+  for (const { before, after, makers, suspects } of seen) {
+    const [former, sha] = [shaOf(before), shaOf(after)];
+    if (!sha) continue;
+    if (makers.length > 0) own.add(sha);
+    else if (suspects.length === 0 && !own.has(sha)) others.set(sha, { sha, ...(former && { former }) });
+  }
+  return [...others.values()].slice(0, MOST_MEANWHILE);
 }
 
 function claimAll({ changes, during, elsewhere }: Sighting, evidence: TurnEvidence, hands: Hands): ClaimedChange[] {
@@ -121,7 +140,6 @@ function changeOf(history: readonly ClaimedChange[], movedFrom?: string): TurnFi
   const status = !last.after ? "deleted" : !first.before || preexisting ? "added" : "modified";
   // A file tool writes what the agent says, whoever has the same.
   const copy = history.findLast(({ copyOf, makers }) => copyOf && !makers.some(({ file }) => file));
-  const isMadeAnew = !first.before && !history.some(({ copyOf, isByGit }) => copyOf ?? isByGit);
   const change = {
     rootId,
     path,
@@ -129,7 +147,6 @@ function changeOf(history: readonly ClaimedChange[], movedFrom?: string): TurnFi
     status,
     ...(copy && { copyOf: { path: copy.copyOf!, sha: shaOf(copy.after)! } }),
     ...(movedFrom && { movedFrom }),
-    ...(isMadeAnew && { isMadeAnew }),
     ...(first.newFolder && { newFolder: first.newFolder }),
     ...doubtOf(history),
   } as const;

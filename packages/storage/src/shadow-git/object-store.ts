@@ -9,13 +9,13 @@ import { utimes } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { promisify } from "node:util";
 import { deflate, deflateSync, inflateSync } from "node:zlib";
-import { atomicWriteFile, atomicWriteFileSync, ensureFolder } from "../files";
+import { atomicWriteFile, atomicWriteFileSync, ensureFolder, nameFromDisk } from "../files";
 import type { Git, HermeticOptions } from "../git";
 import { sideBySide } from "../work";
 import type { ShadowPaths } from "./layout";
 import { createLooseObjects, type LooseObjects } from "./loose-objects";
-import type { StoredVersion } from "./records";
-import { idOf, objectIdOf, putFile, readTree, treesIn, type Tree } from "./trees";
+import type { Replacement, StoredVersion } from "./records";
+import { idOf, objectIdOf, putFile, readTree, replacementsIn, treesIn, type Tree } from "./trees";
 
 export type ObjectStore = Awaited<ReturnType<typeof openObjectStore>>;
 
@@ -47,6 +47,11 @@ const BATCH_BYTES = 64 * 1024 ** 2;
 const FEW = 8;
 const SAVED_AT_ONCE = 16;
 const NEW_LINE = Buffer.from("\n");
+const REPLACEMENT = /:\d+ \d+ (\w+) (\w+) [AMT]\0([^\0]+)/g;
+const named = <Item extends { path: string }>(item: Item): Item => ({
+  ...item,
+  path: nameFromDisk(Buffer.from(item.path, "latin1")),
+});
 const LONGEST_LISTING = 256 * 1024 ** 2;
 const COMPRESSION = { level: 1 };
 const WHO = "Riziro <riziro@localhost>";
@@ -261,6 +266,19 @@ export async function openObjectStore(git: Git | undefined, { repoDir, tempDir, 
       if (loose) return loose.sizesOf(shas);
       const listed = shas.length > 0 ? await run(["cat-file", "--batch-check"], { input: shas.join("\n") }) : "";
       return new Map([...listed.matchAll(/^(\w+) blob (\d+)$/gm)].map(([, sha, size]) => [sha!, Number(size)]));
+    },
+
+    /** What the second tree has at its paths, and the first has not. Nothing when one of them is gone. */
+    async replacementsBetween(one: string, other: string): Promise<(Replacement & { path: string })[]> {
+      if (loose) {
+        const [first, second] = [one, other].map(loose.treeAt);
+        return second && (first || one === EMPTY_TREE) ? replacementsIn(first, second).map(named) : [];
+      }
+      const options = { gitDir: repoDir, maxOutputBytes: LONGEST_LISTING };
+      const { stdoutBytes } = await git!.run(["diff-tree", "-r", "-z", "--no-renames", one, other], options);
+      return [...stdoutBytes.toString("latin1").matchAll(REPLACEMENT)].map(([, former = "", sha = "", path = ""]) =>
+        named({ path, sha, ...(/[^0]/.test(former) && { former }) }),
+      );
     },
 
     /** On the disk. */

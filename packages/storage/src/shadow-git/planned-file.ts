@@ -31,7 +31,7 @@ export interface Obstacle {
   detail: string;
 }
 
-export const MOVED_HERE = "由其他文件移动而来，原位置无法恢复";
+export const LAST_COPY = "里面有原来的内容，别处已经没有了";
 
 export const skip = (reason: (Outcome & { action: "skip" })["reason"], detail?: string): Outcome => ({
   action: "skip",

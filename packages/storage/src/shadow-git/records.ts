@@ -30,6 +30,12 @@ export interface StoredVersion {
 /** What was at a path: a file that we hold, something that we do not hold and why, or nothing. */
 export type FileVersion = StoredVersion | { skipped: string } | null;
 
+/** A content that has come to a place, and what was there before it. */
+export interface Replacement {
+  sha: string;
+  former?: string;
+}
+
 export interface FileStep<Version = FileVersion> {
   before: Version;
   after: Version;
@@ -99,12 +105,10 @@ export interface TurnFileChange {
   doubtfulSeq?: number[];
   /** The steps, should those changes be the agent's too. Absent when one of their versions is not held. */
   stepsWithDoubtful?: FileStep<StoredVersion | null>[];
-  /** The agent has put there what another file held. That may be gone by now, and `sha` nowhere else. */
+  /** The agent has put there what another file held, and somebody else had written. Outside the roots, an absolute path. */
   copyOf?: { path: string; sha: string };
   /** Where in the root it lay before the turn, by its content. */
   movedFrom?: string;
-  /** Nobody had such a file before, nor has git brought it. */
-  isMadeAnew?: true;
   /** The outermost folder around it that was new with it, and goes when it is empty again. */
   newFolder?: string;
   /** Why one of its versions is not held. */
@@ -154,6 +158,8 @@ export interface TurnAttribution {
   beforeTreeSha?: string;
   afterTreeSha?: string;
   changes: TurnFileChange[];
+  /** What others have written while it went on: the agent may have copied that. */
+  meanwhile?: Replacement[];
   unchangedEvidence: UnchangedEvidence[];
   boundarySource: "shadow-git";
   roots: ShadowCaptureRoot[];

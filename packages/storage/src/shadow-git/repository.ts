@@ -139,7 +139,7 @@ export async function openShadowRepository(git: Git | undefined, options: Shadow
 
   return {
     ...log,
-    ...createRestorer({ store, paths, workspaceId, limits }),
+    ...createRestorer({ store, paths, workspaceId, limits, contentAt }),
 
     /** Never rejects. The files of `including` are in it also where a limit ends the walk before them. */
     async capture(

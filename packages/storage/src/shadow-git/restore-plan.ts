@@ -4,12 +4,12 @@ import { lstatSync, readdirSync, type Stats } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { anySpelling, errorCode, listedPath, onDisk } from "../files";
+import { withoutLosses } from "./last-copies";
 import { blobIdOf, isObjectId, type ObjectStore } from "./object-store";
 import { allStepsOf, keep, skip, type ChangedFiles, type Obstacle, type PlannedFile } from "./planned-file";
 import { NOT_REACHED, ONLY_LISTED } from "./records";
 import type { ExplainedOutcome as Outcome, FileStep, ShadowRestoreEntry, StoredVersion } from "./records";
 import type { TurnAttribution, TurnFileChange } from "./records";
-import { withoutLosses } from "./restore-losses";
 import { readContent } from "./root-watch";
 import { holdsAllOf, mergeTexts, withInsertions } from "./shared-text";
 import { isAbsence, isIgnoredName, rootStatusOf, type ShadowWalkLimits } from "./walk";
@@ -30,6 +30,8 @@ export interface PlanningTools {
   store: ObjectStore;
   scratch: Scratch;
   limits: ShadowWalkLimits;
+  /** The id of what is in this file. */
+  contentAt(path: string, stats: Stats): string | undefined;
 }
 
 const LEFT_BEHIND: Outcome = { action: "skip", reason: "missing-root", detail: "改动发生在项目原来的文件夹里" };
@@ -114,7 +116,13 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
   const readable = planned.map((file) =>
     isUnreadable(file.work, tools.scratch) ? { entry: { ...file.entry, ...UNREADABLE } } : file,
   );
-  return [...(await withoutLosses(readable, files, tools)), ...writtenOutside(records)];
+  const chosen = new Map(
+    [...files].map(([path, { changes, ...file }]) => {
+      const isIncluded = included.has(groups.get(path));
+      return [path, { ...file, changes: isIncluded ? changes.map(withDoubtful) : changes }];
+    }),
+  );
+  return [...(await withoutLosses(readable, records, chosen, tools)), ...writtenOutside(records)];
 }
 
 export const UNREADABLE = skip("boundary-unreadable", "历史中保存的旧内容已损坏");

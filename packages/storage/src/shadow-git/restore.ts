@@ -15,7 +15,7 @@ import {
 } from "../files";
 import type { ShadowPaths } from "./layout";
 import { blobIdOf, type ObjectStore } from "./object-store";
-import { MOVED_HERE, type PlannedFile } from "./planned-file";
+import { LAST_COPY, type PlannedFile } from "./planned-file";
 import type { ShadowRestoreEntry, ShadowRestoreRecord } from "./records";
 import {
   findPlace,
@@ -23,6 +23,7 @@ import {
   planRestore,
   revisionText,
   UNREADABLE,
+  type PlanningTools,
   type RestoreOrder,
   type Scratch,
 } from "./restore-plan";
@@ -34,6 +35,7 @@ interface RestorerOptions {
   paths: ShadowPaths;
   workspaceId: string;
   limits: ShadowWalkLimits;
+  contentAt: PlanningTools["contentAt"];
 }
 
 const INTERRUPTED = "进程在回退过程中退出，未确认是否写盘完成";
@@ -42,13 +44,13 @@ const NOT_REACHED = "回退在中途被打断，重新回退会接着完成";
 /** Beside its target, and short, since the target's own name may be as long as a name can be. */
 const temporaryFor = (target: string, restoreId: string) => join(dirname(target), `.riziro-restore-${restoreId}`);
 
-export function createRestorer({ store, paths, workspaceId, limits }: RestorerOptions) {
+export function createRestorer({ store, paths, workspaceId, limits, contentAt }: RestorerOptions) {
   const writeRecord = (record: ShadowRestoreRecord) => atomicWriteFileSync(paths.restorePath, JSON.stringify(record));
 
   async function withPlan<Value>(order: RestoreOrder, use: (plan: PlannedFile[], scratch: Scratch) => Promise<Value>) {
     const scratch = store.openScratch();
     try {
-      return await use(await planRestore(order, { store, scratch, limits }), scratch);
+      return await use(await planRestore(order, { store, scratch, limits, contentAt }), scratch);
     } finally {
       scratch.end();
     }
@@ -75,7 +77,7 @@ export function createRestorer({ store, paths, workspaceId, limits }: RestorerOp
         for (const file of plan.toSorted((one, other) => rankOf(one) - rankOf(other))) {
           const { entry, work } = file;
           file.entry = notBack.has(work?.foundSha ?? "")
-            ? { ...entry, action: "keep-current", reason: "preexisting-file", detail: MOVED_HERE }
+            ? { ...entry, action: "keep-current", reason: "preexisting-file", detail: LAST_COPY }
             : carryOut(file, scratch, restoreId);
           if (work?.wanted && file.entry.action !== "restore") notBack.add(work.wanted.sha);
         }

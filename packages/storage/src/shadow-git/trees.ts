@@ -1,6 +1,7 @@
 /** Trees as git keeps them, read and changed without it. */
 import { createHash } from "node:crypto";
 import { onDisk } from "../files";
+import type { Replacement } from "./records";
 
 /** In names each byte is a character, because git sorts them by their bytes. */
 export interface Tree {
@@ -19,7 +20,7 @@ const ENTRY = /0*(\d+) (\w+) (\w+)\t(?:([^\0]*)\/)?([^\0]+)\0/g;
 export const objectIdOf = (kind: string, bytes: Uint8Array) =>
   createHash("sha1").update(`${kind} ${bytes.length}\0`).update(bytes).digest("hex");
 
-const isTree = (entry: Tree | TreeFile | undefined) => entry !== undefined && "inside" in entry;
+const isTree = (entry: Tree | TreeFile | undefined): entry is Tree => entry !== undefined && "inside" in entry;
 
 /** From what "git ls-tree -r -t -z" prints: a folder stands before what is in it. */
 export function readTree(listing: Buffer): Tree {
@@ -69,4 +70,15 @@ export function treesIn(tree: Tree, folder: string): ReadonlyMap<string, string>
   const found = tree.inside.get(folder);
   const entries = isTree(found) ? [...found.inside] : [];
   return new Map(entries.flatMap(([name, entry]) => (isTree(entry) ? [[name, idOf(entry)]] : [])));
+}
+
+/** What the second tree has at its paths, and the first has not. */
+export function replacementsIn(one: Tree | undefined, other: Tree, folder = ""): (Replacement & { path: string })[] {
+  return [...other.inside].flatMap(([name, entry]) => {
+    const former = one?.inside.get(name);
+    if (former?.id !== undefined && former.id === entry.id) return [];
+    const path = folder + name;
+    if (!isTree(entry)) return { path, sha: entry.id, ...(former && !isTree(former) && { former: former.id }) };
+    return replacementsIn(isTree(former) ? former : undefined, entry, `${path}/`);
+  });
 }

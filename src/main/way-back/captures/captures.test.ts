@@ -448,12 +448,12 @@ test("a copy of the person's text stays when the original has gone, and goes whe
   expect(await bench.takeBack()).toEqual({
     "备份/一": "keep-current preexisting-file",
     "备份/二": "delete restored-verbatim",
-    三: "keep-current preexisting-file",
+    三: "restore restored-verbatim",
     四: "restore restored-verbatim",
     四2: "delete restored-verbatim",
     五: "keep-current conflict-kept-current",
     五2: "keep-current preexisting-file",
-    合同: "keep-current preexisting-file",
+    合同: "delete restored-verbatim",
     照片: "delete restored-verbatim",
     "备份/图": "keep-current preexisting-file",
     "备份/表": "delete restored-verbatim",
@@ -462,6 +462,39 @@ test("a copy of the person's text stays when the original has gone, and goes whe
     out1: "delete restored-verbatim",
     out2: "delete restored-verbatim",
   });
+});
+
+const edit = "sed -i s/一/1/";
+test.for([
+  ["two copies", ["cp x a", "cp x b"]],
+  ["a backup of a changed file", [`${edit} x; sed -i.bak s/二/2/ x`, `cp y y.bak; ${edit} y`]],
+  ["a copy of a text that was written anew since", ["echo t > t; cp t y; echo u > t"]],
+  ["copies over copies", ["mkdir bk; cp x y bk; cp x y", "mv bk/* .; rmdir bk"]],
+  ["a text that has moved away under a copy", ["mv x old; echo t > t", "cp t x; echo u > t"]],
+  ["joined texts, sorted", ["cat y x > 合并; for f in *; do sort -r $f -o $f; done", "rm x; mv 合并 x"]],
+] as const)("where nobody else has done anything, %s go back without a trace", async ([, lines]) => {
+  const files = { x: "一\n二\n", y: "三\n四\n" };
+  const bench = setUp(files);
+  for (const line of lines) await bench.turn((agent) => agent.run(line));
+  await bench.takeBack();
+  expect(Object.fromEntries(readdirSync(bench.project).map((name) => [name, bench.read(name)]))).toEqual(files);
+});
+
+test.for([
+  ["the person has deleted what the agent copied", ["cp x a; cp x b"], "rm x", { a: "一\n二\n" }],
+  ["and changed before", [`${edit} x; cp x x.bak`], "rm x", { "x.bak": "1\n二\n" }],
+  ["and moved", [`mv x z; ${edit} z`], "echo 我的 > x", { x: "我的\n", z: "1\n二\n" }],
+  ["and joined", ["cat y x > 合并"], "rm x y", { 合并: "三\n四\n一\n二\n" }],
+  ["of which one line is in another file", ["cp x a"], "rm x; echo '  一' >> y", { a: "一\n二\n" }],
+  ["of which every line is in another file", ["cp x a"], "cat x >> y; rm x", {}],
+] as const)("a file that is the last to hold somebody's words stays: %s", async ([, lines, since, left]) => {
+  const bench = setUp({ x: "一\n二\n", y: "三\n四\n" });
+  for (const line of lines) await bench.turn((agent) => agent.run(line));
+  inShell(since, { cwd: bench.project });
+  const y = bench.read("y");
+  await bench.takeBack();
+  const files = readdirSync(bench.project).map((name) => [name, bench.read(name)]);
+  expect(Object.fromEntries(files)).toEqual({ ...(y !== undefined && { y }), ...left });
 });
 
 test("what a command that goes on writes is its work too while the next turn takes its first look", async () => {

@@ -1,0 +1,205 @@
+/**
+ * The one exception from taking back all that the agent has done: a file stays when it is the last to hold something that
+ * somebody else had written. What was there before the turns comes back with them, so it only applies where others have been
+ * at work too, and costs next to nothing elsewhere.
+ */
+import { lstatSync } from "node:fs";
+import { basename, isAbsolute, join } from "node:path";
+import { onDisk } from "../files";
+import { piecesIn, piecesOf, textOf } from "./pieces";
+import { allStepsOf, keep, LAST_COPY, type ChangedFiles, type PlannedFile } from "./planned-file";
+import type { Replacement, TurnAttribution } from "./records";
+import type { PlanningTools } from "./restore-plan";
+import { readContent } from "./root-watch";
+import { rootStatusOf, walkShadowRoot } from "./walk";
+import { writtenByOthers } from "./written-by-others";
+
+/** Larger ones are only compared as wholes. */
+const LONGEST_TEXT = 4 * 1024 ** 2;
+const READ_AT_ONCE = 500;
+/** With more pieces × texts, only whole lines are compared. */
+const MOST_COMPARED = 2_000_000;
+
+/** By what it holds, where a content can be read: on the disk, or in the repository. */
+type Contents = Map<string, { path?: string }>;
+
+export async function withoutLosses(
+  planned: readonly PlannedFile[],
+  records: readonly TurnAttribution[],
+  files: ChangedFiles,
+  tools: PlanningTools,
+): Promise<readonly PlannedFile[]> {
+  const lastCopiesAmong = lookForLastCopies(records, files, tools);
+  for (let plan = planned; ;) {
+    const next = withoutObstructed(plan);
+    const last = await lastCopiesAmong(next);
+    if (last.size === 0 && next.every((file, place) => file === plan[place])) return plan;
+    const stay = (file: PlannedFile) => ({ entry: { ...file.entry, ...keep("preexisting-file", LAST_COPY) } });
+    plan = next.map((file) => (last.has(file) ? stay(file) : file));
+  }
+}
+
+/** A file that stays can hold up those that need its place. */
+function withoutObstructed(planned: readonly PlannedFile[]): readonly PlannedFile[] {
+  const removed = new Set(planned.flatMap(({ entry }) => (entry.action === "delete" ? [entry.path] : [])));
+  return planned.map((file) => {
+    const { obstacle } = file.work ?? {};
+    if (!obstacle?.files.some((path) => !removed.has(path))) return file;
+    return { entry: { ...file.entry, ...keep("current-unreadable", obstacle.detail) } };
+  });
+}
+
+function lookForLastCopies(records: readonly TurnAttribution[], files: ChangedFiles, tools: PlanningTools) {
+  const { store, scratch, limits } = tools;
+  let written: Promise<Replacement[]> | undefined;
+  let present: Promise<Map<string, string>> | undefined;
+  /** Of a text its lines, of anything else only that it is this. */
+  const known = new Map<string, string[]>();
+
+  function bytesAt(path: string): Buffer | undefined {
+    const found = lstatSync(onDisk(path), { throwIfNoEntry: false });
+    return found && readContent(path, found, limits)?.bytes;
+  }
+
+  function piecesOfContent(sha: string, bytes: Buffer): string[] {
+    const text = bytes.length <= LONGEST_TEXT ? textOf(bytes) : undefined;
+    return text === undefined ? [`\0${sha}`] : piecesOf(text);
+  }
+
+  async function readAll(shas: readonly string[]): Promise<void> {
+    const unknown = shas.filter((sha) => !known.has(sha));
+    const sizes = await store.sizesOf(unknown);
+    await scratch.extract([...sizes.keys()]);
+    for (const sha of unknown) {
+      const isThere = sizes.has(sha) && !scratch.isDamaged(sha);
+      known.set(sha, isThere ? piecesOfContent(sha, scratch.read(sha)) : [`\0${sha}`]);
+    }
+  }
+
+  /** What will be there after the restore. */
+  async function contentsAfter(planned: readonly PlannedFile[]): Promise<Contents> {
+    const changed = new Set(planned.flatMap(({ entry, work }) => (work ? entry.path : [])));
+    const contents: Contents = new Map();
+    for (const [path, sha] of await (present ??= filesOf(records, files, tools)))
+      if (!changed.has(path)) contents.set(sha, { path });
+    for (const { work } of planned)
+      if (work?.wanted && !contents.has(work.wanted.sha)) contents.set(work.wanted.sha, {});
+    return contents;
+  }
+
+  /** Takes out of `pieces` what will be there. What has come since the turns is looked at first: there it most likely is. */
+  async function strike(pieces: Set<string>, contents: Contents, old: ReadonlySet<string>): Promise<void> {
+    const inLines = pieces.size * contents.size < MOST_COMPARED;
+    const isNew = ([sha]: [string, unknown]) => Number(!old.has(sha));
+    const inOrder = [...contents].sort((one, other) => isNew(other) - isNew(one));
+    for (let place = 0; place < inOrder.length && pieces.size > 0; place += READ_AT_ONCE) {
+      const some = inOrder.slice(place, place + READ_AT_ONCE);
+      const stored = some.flatMap(([sha, { path }]) => (path === undefined ? sha : []));
+      await scratch.extract([...(await store.sizesOf(stored)).keys()]);
+      for (const [sha, { path }] of some) {
+        const isLost = path === undefined && scratch.isDamaged(sha);
+        const bytes = isLost ? undefined : path === undefined ? scratch.read(sha) : bytesAt(path);
+        const text = bytes && bytes.length <= LONGEST_TEXT ? textOf(bytes) : undefined;
+        if (text !== undefined) for (const piece of piecesIn(text, pieces, inLines)) pieces.delete(piece);
+        if (pieces.size === 0) return;
+      }
+    }
+  }
+
+  const hasNameOfOriginal = ({ entry }: PlannedFile) =>
+    files.get(entry.path)!.changes.some(({ copyOf }) => copyOf && basename(copyOf.path) === basename(entry.path));
+
+  function piecesHeldBy({ entry, work }: PlannedFile, pieces: ReadonlySet<string>, inLines: boolean): string[] {
+    const whole = `\0${work!.foundSha}`;
+    const bytes = bytesAt(entry.path);
+    const text = bytes && bytes.length <= LONGEST_TEXT ? textOf(bytes) : undefined;
+    return text === undefined ? (pieces.has(whole) ? [whole] : []) : piecesIn(text, pieces, inLines);
+  }
+
+  return async (planned: readonly PlannedFile[]): Promise<ReadonlySet<PlannedFile>> => {
+    const changing = planned.filter(({ work }) => work?.found && work.foundSha !== work.wanted?.sha);
+    if (changing.length === 0) return new Set();
+    const contents = await contentsAfter(planned);
+    const others = [...(await (written ??= writtenByOthers(records, files, store))), ...writtenSince(changing, files)];
+    const missing = others.filter(({ sha }) => !contents.has(sha));
+    if (missing.length === 0) return new Set();
+    const gone = new Set(missing.map(({ sha }) => sha));
+
+    for (const { entry, work } of changing) {
+      const sha = work!.foundSha!;
+      if (!gone.has(sha) || known.has(sha)) continue;
+      const bytes = bytesAt(entry.path);
+      if (bytes) known.set(sha, piecesOfContent(sha, bytes));
+    }
+    await readAll([...gone, ...missing.flatMap(({ former }) => former ?? [])]);
+    const pieces = new Set(
+      missing.flatMap(({ sha, former }) => {
+        const before = new Set(former && known.get(former));
+        return known.get(sha)!.filter((piece) => !before.has(piece));
+      }),
+    );
+    const inLines = pieces.size * changing.length < MOST_COMPARED;
+    const holders = changing.map((file) => ({
+      file,
+      holds: new Set(piecesHeldBy(file, pieces, inLines)),
+      hasNameOfOriginal: hasNameOfOriginal(file),
+    }));
+    const atStake = new Set(holders.flatMap(({ holds }) => [...holds]));
+    await strike(atStake, contents, new Set(others.map(({ sha }) => sha)));
+    return fewThatHold(atStake, holders);
+  };
+}
+
+interface Holder {
+  file: PlannedFile;
+  holds: ReadonlySet<string>;
+  hasNameOfOriginal: boolean;
+}
+
+/** Rather files that would only be removed than such as something comes back to. */
+function fewThatHold(pieces: ReadonlySet<string>, holders: readonly Holder[]): Set<PlannedFile> {
+  const left = new Set(pieces);
+  const rankOf = ({ file, holds, hasNameOfOriginal }: Holder) =>
+    (file.work!.wanted ? 0 : 1e9) + 2 * holds.size + Number(hasNameOfOriginal);
+  const inOrder = holders.toSorted((one, other) => rankOf(other) - rankOf(one));
+  return new Set(
+    inOrder.flatMap(({ file, holds }) => ([...holds].filter((piece) => left.delete(piece)).length > 0 ? file : [])),
+  );
+}
+
+/** What others have made of a file since its last turn. */
+function writtenSince(changing: readonly PlannedFile[], files: ChangedFiles): Replacement[] {
+  return changing.flatMap(({ entry, work }) => {
+    const steps = files.get(entry.path)!.changes.flatMap(allStepsOf);
+    const sha = work!.foundSha!;
+    const former = steps.at(-1)?.after?.sha;
+    const isKnown = steps.some(({ before, after }) => before?.sha === sha || after?.sha === sha);
+    return isKnown ? [] : { sha, ...(former && { former }) };
+  });
+}
+
+/** What lies in the turns' folders, and what was copied from elsewhere and is still there. By path. */
+async function filesOf(
+  records: readonly TurnAttribution[],
+  files: ChangedFiles,
+  { limits, contentAt }: PlanningTools,
+): Promise<Map<string, string>> {
+  const found = new Map<string, string>();
+  const roots = new Map(records.flatMap((record) => record.roots).map((root) => [root.rootPath, root]));
+  for (const { rootPath, files: only } of roots.values()) {
+    if (rootStatusOf(rootPath) !== "ok") continue;
+    const isExcluded = (path: string) => only !== undefined && !only.includes(path);
+    await walkShadowRoot(rootPath, { limits, isExcluded, isAsKnown: () => false }, (path, stats) => {
+      const absolutePath = join(rootPath, path);
+      const sha = stats.isFile() && contentAt(absolutePath, stats);
+      if (sha) found.set(absolutePath, sha);
+    });
+  }
+  const changes = [...files.values()].flatMap((file) => file.changes);
+  for (const path of new Set(changes.flatMap(({ copyOf }) => copyOf?.path ?? []).filter(isAbsolute))) {
+    const stats = lstatSync(onDisk(path), { throwIfNoEntry: false });
+    const sha = stats?.isFile() && contentAt(path, stats);
+    if (sha) found.set(path, sha);
+  }
+  return found;
+}
