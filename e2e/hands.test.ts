@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
-import { sessionInFront } from "./frame/agent";
-import { composerOf, editorOf } from "./frame/chat";
+import { askAgent, reply, sessionInFront } from "./frame/agent";
+import { composerOf, editorOf, messagesOf } from "./frame/chat";
 import { test } from "./frame/test";
 
 /** As a quick hand does it. */
@@ -63,4 +63,34 @@ test("what somebody writes goes nowhere else when its place vanishes, and words 
   await page.waitForTimeout(1_500);
   expect(await editorOf(page).innerText()).toBe("留给第一个的话接着写完它吧好吗");
   expect(provider.requests).toEqual([]);
+});
+
+test("whoever has gone on writing is not led away by what they had asked for: it waits in its tab, and says so", async ({
+  startAgent,
+}) => {
+  const { page, provider, riziro, sessionId } = await startAgent();
+  provider.play(reply({ say: "第一个回答" }));
+  await askAgent(page, "开始");
+  const fork = page.getByRole("button", { name: "从此处分叉" });
+  await messagesOf(page, "assistant").last().hover();
+  process.kill(riziro.id, "SIGSTOP");
+  await fork.click();
+  await composerOf(page).click();
+  await compose(page, ["shanchu", "删除"]);
+  process.kill(riziro.id, "SIGCONT");
+  await compose(page, ["quanbu", "全部"], ["dingdan", "订单"]);
+  const notice = page.locator("[data-sonner-toast]").filter({ hasText: "已准备好" });
+  await notice.waitFor();
+  await compose(page, ["ma", "吗"]);
+  expect(await sessionInFront(page)).toBe(sessionId);
+  expect(await editorOf(page).innerText()).toBe("删除全部订单吗");
+  await notice.getByRole("button", { name: "前往" }).click();
+  await expect.poll(() => sessionInFront(page)).not.toBe(sessionId);
+
+  // Whoever waits for it is led there.
+  await page.getByRole("tab").filter({ hasText: "开始" }).first().click();
+  await expect.poll(() => sessionInFront(page)).toBe(sessionId);
+  await messagesOf(page, "assistant").last().hover();
+  await fork.click();
+  await expect.poll(() => sessionInFront(page)).not.toBe(sessionId);
 });

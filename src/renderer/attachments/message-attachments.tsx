@@ -4,6 +4,7 @@ import { Download, FileX, TriangleAlert } from "lucide-react";
 import { use, useState } from "react";
 import { legiblePath } from "../lib/display-path";
 import { desktopAPI } from "../lib/desktop-api";
+import { notePlace } from "../lib/hands";
 import { toast } from "../lib/toast";
 import { useAction } from "../lib/use-action";
 import { useOpenFilePreview } from "../state";
@@ -69,6 +70,7 @@ interface StoredFileProps {
 function StoredFile({ path, name, label, problem }: StoredFileProps) {
   const openPreview = useOpenFilePreview();
   const open = useAction(`不能打开“${name}”`, async () => {
+    const place = notePlace();
     const { filePath, isChanged } = await desktopAPI.copyAttachmentToOpen(path, name);
     if (isChanged) {
       toast.warning(`这是在别的程序里改过的“${name}”`, {
@@ -76,7 +78,7 @@ function StoredFile({ path, name, label, problem }: StoredFileProps) {
         action: { label: "另存为…", onClick: () => void saveHere(filePath, {}) },
       });
     }
-    openPreview(conversationOfFile(path), { filePath, readOnly: true, isCopy: true });
+    openPreview(conversationOfFile(path), { filePath, readOnly: true, isCopy: true }, place);
   });
   return (
     <Tooltip text={problem ? `${name}\n模型没有读到它的内容：${problem}` : `${name}\n单击预览`}>

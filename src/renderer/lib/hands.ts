@@ -66,6 +66,13 @@ function onLeave({ timeStamp }: Event): void {
   if (isComposing) [isComposing, lastKeyAt] = [false, timeStamp];
 }
 
+/** Whoever uses another program has put the keys down. A page in a frame keeps its events: only this is heard of them. */
+function onWindowLeft({ target }: Event): void {
+  if (target !== window) return;
+  lastKeyAt = -Infinity;
+  if (document.activeElement instanceof HTMLIFrameElement) acts++;
+}
+
 function onPress(event: Event): void {
   noteAct(event);
   lastKeyAt = -Infinity;
@@ -82,12 +89,17 @@ export function followHands(page: Window = window): void {
     page.addEventListener(name, onCompose, true);
   page.addEventListener("input", onInput, true);
   page.addEventListener("focusout", onLeave, true);
-  // A page in a frame keeps its events; only the window hears that it has lost the focus to it.
-  page.addEventListener("blur", () => document.activeElement instanceof HTMLIFrameElement && acts++);
+  page.addEventListener("blur", onWindowLeft);
 }
 
 /** For the moment of the press, before anything is waited for. */
 export const notePlace = (): NotedPlace => ({ acts });
+
+/** For a call from outside this window, or one that has waited for something: whoever types here does not mean it now. */
+export const noteArrival = (): NotedPlace => (isTyping() ? elsewhere : notePlace());
+
+/** Nobody is there. */
+export const elsewhere: NotedPlace = { acts: -1 };
 
 /** Whether they have neither typed nor pressed anything since, and can be led on. */
 export const isStillAt = (place: NotedPlace): boolean => place.acts === acts && !isComposing;

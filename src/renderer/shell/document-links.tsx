@@ -2,6 +2,7 @@ import { useStore } from "jotai";
 import { useEffect } from "react";
 import { findFile, openOutside } from "../attachments";
 import { failureText } from "../lib/failure-text";
+import { notePlace } from "../lib/hands";
 import { addressOfLink } from "../lib/link-address";
 import { nameOf, parentOf } from "../lib/paths";
 import { toast } from "../lib/toast";
@@ -49,7 +50,8 @@ async function open(
   { sessionId, filePath }: ShownDocument,
   { path, line }: { path: string; line?: number },
 ) {
+  const place = notePlace();
   const found = await findFile(path, { sessionId, candidateBasePaths: [parentOf(filePath)] });
   if (!found) return void toast.error(`未找到文件：${nameOf(path)}`);
-  openFilePreview(store, sessionId, { filePath: found, readOnly: true, ...(line && { line }) });
+  openFilePreview(store, sessionId, { filePath: found, readOnly: true, ...(line && { line }) }, place);
 }

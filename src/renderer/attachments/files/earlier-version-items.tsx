@@ -3,6 +3,7 @@ import type { EarlierFileRequest } from "@riziro/shared/messages";
 import { Download, History } from "lucide-react";
 import { aloud } from "../../lib/aloud";
 import { desktopAPI } from "../../lib/desktop-api";
+import { notePlace } from "../../lib/hands";
 import { nameOf } from "../../lib/paths";
 import { useOpenFilePreview } from "../../state";
 import { MenuItem } from "../../ui/menu";
@@ -17,7 +18,10 @@ export function EarlierVersionItems({ label, ...wanted }: EarlierFileRequest & {
     <>
       <MenuItem
         icon={<History />}
-        onSelect={() => withCopy((filePath) => openPreview(sessionId, { filePath, readOnly: true }))}
+        onSelect={() => {
+          const place = notePlace();
+          withCopy((filePath) => openPreview(sessionId, { filePath, readOnly: true }, place));
+        }}
       >
         打开{label}
       </MenuItem>

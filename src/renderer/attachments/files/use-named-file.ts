@@ -1,6 +1,7 @@
 import type { FileAccess } from "@riziro/shared/messages";
 import { useState } from "react";
 import { legiblePath } from "../../lib/display-path";
+import { notePlace } from "../../lib/hands";
 import { nameOf } from "../../lib/paths";
 import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
@@ -56,9 +57,12 @@ export function useNamedFile({ sessionId, path, line, isEdited, isReadOnly, isGo
     isBusy: withFile.isBusy,
     preview,
     withFile: withFile.run,
-    open: () =>
-      withFile.run(async (filePath) =>
-        openPreview(sessionId, { ...preview, ...(isEdited ? await changesOf(filePath, sessionId) : { filePath }) }),
-      ),
+    open() {
+      const place = notePlace();
+      withFile.run(async (filePath) => {
+        const shown = isEdited ? await changesOf(filePath, sessionId) : { filePath };
+        openPreview(sessionId, { ...preview, ...shown }, place);
+      });
+    },
   };
 }

@@ -1,6 +1,7 @@
 import { pathThrough } from "@riziro/shared/conversations";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { isStillAt, notePlace } from "../../lib/hands";
 import { toast } from "../../lib/toast";
 import { focusHome } from "../../state/keys";
 import { conversationsAtom, type Store } from "../../state";
@@ -46,8 +47,9 @@ export function createMessageActions(store: Store, conversationId: string, isRep
       focusHome();
     },
     async onSubmitEdit(question, { content, attachments }) {
+      const place = notePlace();
       const isStored = await resendEditedMessage(store, conversationId, question, { text: content, attachments });
-      if (isStored) focusHome();
+      if (isStored && isStillAt(place)) focusHome();
       return isStored;
     },
     onDelete: (messageId) => deleteMessage(store, conversationId, messageId),

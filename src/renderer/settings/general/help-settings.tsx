@@ -1,6 +1,7 @@
 import { useSetAtom, useStore } from "jotai";
 import { ExternalLink } from "lucide-react";
 import { desktopAPI } from "../../lib/desktop-api";
+import { notePlace } from "../../lib/hands";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
 import { activeMainViewAtom, leaveEditsAtom, openHere } from "../../state";
@@ -28,7 +29,7 @@ export function HelpSettings() {
   return (
     <SettingGroup title="帮助">
       <SettingRow label="Riziro 教程" description="从 Chat 到 Agent，随时可以再读">
-        <Button onClick={leaveFor(() => openHere(store, { type: "tutorial" }))}>打开</Button>
+        <Button onClick={leaveFor(() => openHere(store, { type: "tutorial" }, notePlace()))}>打开</Button>
       </SettingRow>
       <SettingRow label="重新播放界面引导" description="高亮每一个入口，跟着点一遍">
         <Button onClick={leaveFor(startTour)}>播放</Button>

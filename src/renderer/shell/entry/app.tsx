@@ -1,6 +1,7 @@
 import { useAtom, useStore } from "jotai";
 import { lazy, Suspense, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
+import { notePlace } from "../../lib/hands";
 import { openHere, conversationsAtom, type Store } from "../../state";
 import { coachTourOpenAtom, onboardingReplayAtom } from "../../state/guide/guide";
 import { followAppSettings } from "../../state/settings/app-settings";
@@ -106,11 +107,12 @@ export function App() {
 }
 
 async function openWelcomeConversation(store: Store): Promise<void> {
+  const place = notePlace();
   try {
     const conversation = await desktopAPI.createWelcomeConversation();
     if (!conversation) return;
     store.set(conversationsAtom, (all) => [conversation, ...all.filter(({ id }) => id !== conversation.id)]);
-    openHere(store, { type: "chat", sessionId: conversation.id, title: conversation.title });
+    openHere(store, { type: "chat", sessionId: conversation.id, title: conversation.title }, place);
     window.setTimeout(() => store.set(coachTourOpenAtom, true), TOUR_AFTER_WELCOME_MS);
   } catch (error) {
     console.error("[App] 创建欢迎对话失败:", error);

@@ -6,6 +6,7 @@ import { agentTrayOf } from "../../conversation/agent";
 import { sendDraft } from "../../conversation/chat";
 import { aloud } from "../../lib/aloud";
 import { fileOfBase64 } from "../../lib/base64";
+import { noteArrival } from "../../lib/hands";
 import { toast } from "../../lib/toast";
 import { desktopAPI } from "../../lib/desktop-api";
 import { activeMainViewAtom, coreTargetStateAtom, createAgentSession, openSession, type Store } from "../../state";
@@ -24,9 +25,9 @@ export function DesktopCalls() {
   useEffect(() => {
     const releases = [
       desktopAPI.onQuickTaskOpenSession((task) => void startQuickTask(store, task)),
-      desktopAPI.onTrayCreateSession(({ mode }) => void createFreeSession(store, mode)),
+      desktopAPI.onTrayCreateSession(({ mode }) => void createFreeSession(store, mode, noteArrival())),
       desktopAPI.onTodoAgentSessionReady((started, targetId) =>
-        workWith(store, targetId, () => void startTodoSession(store, started)),
+        workWith(store, targetId, () => void startTodoSession(store, started, noteArrival())),
       ),
       desktopAPI.onShowPlanning((place, targetId) => workWith(store, targetId, () => showPlanning(store, place))),
       desktopAPI.onShowConnection((connection) => {
@@ -36,7 +37,7 @@ export function DesktopCalls() {
       desktopAPI.onVoiceDictationInsertText(({ text }) => void insertSpokenText(text)),
       desktopAPI.onCoreTargetWanted((id) => workWith(store, id)),
       desktopAPI.onTrayOpenAgentSession(({ sessionId, title, targetId = "local" }) =>
-        workWith(store, targetId, () => void openSession(store, { type: "agent", sessionId, title })),
+        workWith(store, targetId, () => void openSession(store, { type: "agent", sessionId, title }, noteArrival())),
       ),
     ];
     return () => releases.forEach((release) => release());
@@ -59,7 +60,10 @@ function workWith(store: Store, targetId: string, goOn = () => {}): void {
 async function startQuickTask(store: Store, task: QuickTask): Promise<void> {
   const { mode, text, files } = task;
   const given = files.map(({ data, filename, mediaType }) => fileOfBase64(data, filename, mediaType));
-  const sessionId = await (mode === "agent" ? createAgentSession(store) : createFreeSession(store, "chat"));
+  const place = noteArrival();
+  const sessionId = await (mode === "agent"
+    ? createAgentSession(store, place)
+    : createFreeSession(store, "chat", place));
   if (!sessionId) return offerAgain(store, task);
   // The given files lie in the draft until the message takes them along.
   if (given.length > 0) (mode === "agent" ? agentTrayOf : draftTrayOf)(sessionId).add(given);

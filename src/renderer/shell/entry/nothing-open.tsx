@@ -1,5 +1,6 @@
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { Plus } from "lucide-react";
+import { notePlace } from "../../lib/hands";
 import { accountAtom } from "../../state/account/account";
 import { channelsAtom, channelsFailureAtom } from "../../state/channels/channel-list";
 import { version } from "../../lib/version";
@@ -32,7 +33,7 @@ function FirstStep() {
   if (!channels) return failure && <p className="text-reading text-muted-foreground">{failure}</p>;
   if (channels.length > 0) {
     return (
-      <Button kind="primary" icon={<Plus />} onClick={() => void createSession(store, mode)}>
+      <Button kind="primary" icon={<Plus />} onClick={() => void createSession(store, mode, notePlace())}>
         新建{sessionKinds[mode].noun}
       </Button>
     );

@@ -1,5 +1,6 @@
 import { useAtomValue, useStore } from "jotai";
 import { useEffect, useState } from "react";
+import { notePlace } from "../../lib/hands";
 import { channelsAtom } from "../../state/channels/channel-list";
 import { settingsOpenAtom } from "../../state/settings/settings-dialog";
 import { appModeAtom, switchToMode } from "../../state";
@@ -20,7 +21,7 @@ export function WelcomeView() {
   useEffect(() => {
     if (!isLeading || isWaiting) return;
     let isWanted = true;
-    void switchToMode(store, mode, { isWanted: () => isWanted, staysInWorkspace: true }).then(
+    void switchToMode(store, mode, { place: notePlace(), isWanted: () => isWanted, staysInWorkspace: true }).then(
       () => isWanted && setHasTried(true),
     );
     return () => void (isWanted = false);

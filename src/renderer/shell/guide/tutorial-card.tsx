@@ -1,6 +1,7 @@
 import { useAtom, useSetAtom, useStore } from "jotai";
 import { BookOpen, ChevronRight, Compass, X } from "lucide-react";
 import { useEffect, useState, type ReactNode } from "react";
+import { notePlace } from "../../lib/hands";
 import { openHere } from "../../state";
 import { coachTourOpenAtom } from "../../state/guide/guide";
 import { updateAppSettingsAtom } from "../../state/settings/app-settings";
@@ -55,7 +56,7 @@ export function TutorialCard({ skip = false }: { skip?: boolean }) {
         title="5 分钟上手"
         hint="从 Chat 到 Agent 的最短路径"
         onClick={() => {
-          openHere(store, { type: "tutorial" });
+          openHere(store, { type: "tutorial" }, notePlace());
           dismiss();
         }}
       />

@@ -1,5 +1,6 @@
 import { useAtomValue, useStore } from "jotai";
 import { useEffect, useRef, useState } from "react";
+import { notePlace } from "../../lib/hands";
 import {
   activeMainViewAtom,
   activeTabAtom,
@@ -16,7 +17,7 @@ const priority = 50;
 /** From the notes, the tutorial or a page of its own the mode that is shown already leads back to its sessions too. */
 export function chooseMode(store: Store, mode: SessionType): void {
   const isShown = store.get(activeMainViewAtom) === "conversations" && store.get(activeTabAtom)?.type === mode;
-  if (!isShown) void switchToMode(store, mode);
+  if (!isShown) void switchToMode(store, mode, { place: notePlace() });
 }
 
 export function ModeSwitcher() {

@@ -1,4 +1,5 @@
 import { findDraftsWithFiles } from "../../attachments";
+import { isStillAt, notePlace, type NotedPlace } from "../../lib/hands";
 import { appModeAtom, createSession, type SessionType, type Store } from "../../state";
 import { focusHome } from "../../state/keys";
 import { listViewAtom } from "./sidebar-atoms";
@@ -7,21 +8,21 @@ import { listViewAtom } from "./sidebar-atoms";
 export async function createFreeSession(
   store: Store,
   type: SessionType,
+  place: NotedPlace,
   workspaceId?: string,
 ): Promise<string | undefined> {
   const isTaken = await findDraftsWithFiles().catch((error: unknown) => {
     console.error("[创建会话] 读取草稿的附件失败:", error);
     return () => true;
   });
-  return createSession(store, type, { workspaceId, isTaken });
+  return createSession(store, type, place, { workspaceId, isTaken });
 }
 
 /** Creates a session of the window's mode to write in at once, and shows the list in which it will stand. */
 export async function newSession(store: Store, workspaceId?: string): Promise<void> {
   store.set(listViewAtom, "current");
-  const focused = document.activeElement;
+  const place = notePlace();
   const mode = store.get(appModeAtom);
-  const id = await createFreeSession(store, mode, workspaceId);
-  // A person who has gone on to something else meanwhile keeps the focus there.
-  if (id) requestAnimationFrame(() => document.activeElement === focused && focusHome());
+  const id = await createFreeSession(store, mode, place, workspaceId);
+  if (id) requestAnimationFrame(() => isStillAt(place) && focusHome());
 }

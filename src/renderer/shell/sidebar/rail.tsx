@@ -1,6 +1,7 @@
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { BookOpen, PanelLeftClose, PanelLeftOpen, Plus, Search, Settings } from "lucide-react";
 import type { ComponentProps, ReactNode } from "react";
+import { notePlace } from "../../lib/hands";
 import { activeMainViewAtom, appModeAtom, openHere } from "../../state";
 import { mainViews } from "../../views/main-views";
 import { PluginPageButtons } from "../../views/plugins/plugin-page-buttons";
@@ -100,7 +101,7 @@ export function Rail() {
         label="使用教程"
         tooltipSide="right"
         icon={<BookOpen />}
-        onClick={() => openHere(store, { type: "tutorial" })}
+        onClick={() => openHere(store, { type: "tutorial" }, notePlace())}
       />
       <WithDot isShown={needsAttention || hasUpdate}>
         <RailButton

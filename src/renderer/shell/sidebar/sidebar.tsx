@@ -1,5 +1,6 @@
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { useActionKeys } from "../../controls/actions";
+import { notePlace } from "../../lib/hands";
 import { WidthHandle } from "../../ui/width-handle";
 import { useShortcut, useToggleShortcut } from "../../state/keys";
 import { appModeAtom, frontSessionIdAtom, sessionListAtoms, switchToMode } from "../../state";
@@ -64,7 +65,10 @@ function useSidebarShortcuts(): void {
   const mode = useAtomValue(appModeAtom);
 
   useToggleShortcut("toggle-sidebar", "侧边栏", !isCollapsed, () => setIsCollapsed(!isCollapsed));
-  useShortcut("toggle-mode", () => void switchToMode(store, mode === "chat" ? "agent" : "chat"));
+  useShortcut(
+    "toggle-mode",
+    () => void switchToMode(store, mode === "chat" ? "agent" : "chat", { place: notePlace() }),
+  );
   useShortcut("new-session", () => void newSession(store));
   useShortcut("global-search", () => setSearchOpen(true));
 

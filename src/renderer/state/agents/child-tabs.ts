@@ -1,4 +1,5 @@
 import { atom } from "jotai";
+import { elsewhere } from "../../lib/hands";
 import type { Store } from "../core-target/core-target-atoms";
 import { routeToSessionWindow } from "../sessions/route-session";
 import { openTab } from "../tabs/open-tab";
@@ -20,14 +21,15 @@ export function openChildTabs(store: Store): () => void {
   let offered: ReadonlySet<string> = new Set();
   let hasEnded = false;
 
-  function openBehind(sessionIds: readonly string[]): void {
+  function openBehind(sessionIds: readonly string[]): boolean {
     const sessions = store.get(agentSessionsByIdAtom);
     const children = sessionIds.flatMap((id) => sessions.get(id) ?? []).filter(isAtWork);
     const added = children.filter(({ id }) => !isOpen(store, id));
-    if (hasEnded || added.length === 0) return;
+    if (hasEnded || added.length === 0) return false;
     store.set(tabsAtom, (tabs) =>
       added.reduce((all, { id: sessionId, title }) => openTab(all, { type: "agent", sessionId, title }).tabs, tabs),
     );
+    return false;
   }
   function update(): void {
     const atWork = store.get(childrenAtWorkAtom).filter(({ parentSessionId }) => isOpen(store, parentSessionId));
@@ -35,9 +37,9 @@ export function openChildTabs(store: Store): () => void {
     offered = new Set(atWork.map(({ id }) => id));
     const added = [...offered].filter((id) => !before.has(id) && !isOpen(store, id));
     // No other window can show them.
-    if (store.get(openWindowsAtom).length === 1) return openBehind(added);
+    if (store.get(openWindowsAtom).length === 1) return void openBehind(added);
     for (const sessionId of added) {
-      void routeToSessionWindow(store, { type: "agent", sessionId }, () => openBehind([sessionId]), false);
+      void routeToSessionWindow(store, { type: "agent", sessionId }, elsewhere, () => openBehind([sessionId]), false);
     }
   }
   update();

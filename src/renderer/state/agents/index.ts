@@ -1,5 +1,6 @@
 // What a window knows of agents: workspaces, sessions, and of each session its run, its messages and what it asks.
 
+export { noteAsking } from "./asked-from";
 export { agentDefaultsAtom } from "./agent-defaults";
 export { capabilitiesAtom } from "./capabilities";
 export * from "./children";

@@ -3,6 +3,7 @@ import type { RunCompletion } from "@riziro/shared/messages";
 import { noticeOfRequest, type PersonRequest } from "@riziro/shared/permissions";
 import { atom, type Getter } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
+import { noteArrival, notePlace } from "../../lib/hands";
 import { sayAloud } from "../../lib/say-aloud";
 import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
@@ -123,12 +124,12 @@ export const clearSeenRequests = (store: Store): (() => void) =>
   store.sub(seenSessionIdAtom, () => void toast.dismiss(requestNoticeOf(store.get(seenSessionIdAtom))));
 
 export function followNoticeClicks(store: Store): () => void {
-  return desktopAPI.onDesktopNotificationClicked((sessionId) => sessionId && open(store, sessionId));
+  return desktopAPI.onDesktopNotificationClicked((sessionId) => sessionId && open(store, sessionId, noteArrival()));
 }
 
 const titleOf = (store: Store, sessionId: string) => store.get(agentSessionsByIdAtom).get(sessionId)?.title;
 
-function open(store: Store, sessionId: string): void {
+function open(store: Store, sessionId: string, place = notePlace()): void {
   const title = titleOf(store, sessionId);
-  if (title !== undefined) void openSession(store, { type: "agent", sessionId, title });
+  if (title !== undefined) void openSession(store, { type: "agent", sessionId, title }, place);
 }

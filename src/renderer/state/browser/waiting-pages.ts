@@ -1,3 +1,4 @@
+import { notePlace } from "../../lib/hands";
 import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
 import { agentSessionsAtom } from "../agents/session-list";
@@ -16,7 +17,7 @@ export function tellOfWaitingPages(store: Store): () => void {
     // An agent goes on while its session is closed here, and then no tab shows its pages.
     const isOpen = store.get(tabsAtom).some((tab) => tab.id === id);
     const title = store.get(agentSessionsAtom).find((session) => session.id === sessionId)?.title ?? "";
-    if (!isOpen) openHere(store, { type: "agent", sessionId, title });
+    if (!isOpen) openHere(store, { type: "agent", sessionId, title }, notePlace());
     showPage(store, id);
     leadBelowSettings(store);
   }

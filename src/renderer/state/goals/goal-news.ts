@@ -1,5 +1,6 @@
 import { goalAttentionNotice, type AgentGoal } from "@riziro/shared/goals";
 import { draftInWords } from "@riziro/shared/quotes";
+import { notePlace } from "../../lib/hands";
 import { toast } from "../../lib/toast";
 import { agentStateOf, refreshHistory } from "../agents";
 import { readByLooking } from "../agents/unread";
@@ -37,6 +38,6 @@ function tellOfGoal(store: Store, goal: AgentGoal): void {
       status === "budget_limited"
         ? "请在 Goal 卡片中增加预算后恢复；预算耗尽不代表目标已完成。"
         : draftInWords(notice.body),
-    action: { label: "查看", onClick: () => void openSession(store, { type: "agent", sessionId, title }) },
+    action: { label: "查看", onClick: () => void openSession(store, { type: "agent", sessionId, title }, notePlace()) },
   });
 }

@@ -1,4 +1,5 @@
 import type { TodoActivation } from "@riziro/shared/messages";
+import type { NotedPlace } from "../../lib/hands";
 import { sendWhenReady } from "../agents";
 import { showAgentSession } from "../agents/session-list";
 import type { Store } from "../core-target/core-target-atoms";
@@ -6,10 +7,14 @@ import { buildTodoAgentPrompt } from "../rules/todo-prompt";
 import { openSession } from "../sessions/open-session";
 
 /** The session that was made for a todo opens, and its agent begins. */
-export async function startTodoSession(store: Store, { todo, session }: TodoActivation): Promise<void> {
+export async function startTodoSession(
+  store: Store,
+  { todo, session }: TodoActivation,
+  place: NotedPlace,
+): Promise<void> {
   showAgentSession(store, session);
   const { id, title, agentRuntime } = session;
-  await openSession(store, { type: "agent", sessionId: id, title });
+  await openSession(store, { type: "agent", sessionId: id, title }, place);
   sendWhenReady(store, {
     sessionId: id,
     message: buildTodoAgentPrompt(todo.id, agentRuntime, todo),

@@ -1,5 +1,6 @@
 import type { PluginPageReference } from "@riziro/shared/plugins";
 import { desktopAPI } from "../../lib/desktop-api";
+import { notePlace } from "../../lib/hands";
 import type { Store } from "../core-target/core-target-atoms";
 import { openHere } from "../sessions/open-session";
 import { settingsOpenAtom } from "../settings/settings-dialog";
@@ -17,17 +18,13 @@ interface PluginPageRequest {
 
 /** Opens a page of a plugin beside the conversations. Rejects with the host's words when it cannot be opened there. */
 export async function openPluginPage(store: Store, request: PluginPageRequest): Promise<void> {
+  const place = notePlace();
   const { pluginId, page, placement } = request;
   const reference = request.reference ?? referenceInFront(store);
   await desktopAPI.activatePluginPage(pluginId, page.id, reference, placement);
-  openHere(store, {
-    type: "plugin",
-    pluginId,
-    pluginPageId: page.id,
-    title: page.title,
-    ...(reference && { sessionId: reference.sessionId }),
-  });
-  store.set(settingsOpenAtom, false);
+  const tab = { type: "plugin", pluginId, pluginPageId: page.id, title: page.title } as const;
+  if (openHere(store, { ...tab, ...(reference && { sessionId: reference.sessionId }) }, place))
+    store.set(settingsOpenAtom, false);
 }
 
 function referenceInFront(store: Store): PluginPageReference | undefined {

@@ -1,6 +1,8 @@
 import type { AgentStreamEnvelope, PreviewRequest } from "@riziro/shared/messages";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { elsewhere } from "../../lib/hands";
+import { askedFrom } from "../agents/asked-from";
 import type { Store } from "../core-target/core-target-atoms";
 import { closeTabsOf } from "../sessions/close-tabs-of";
 import { tabsAtom } from "../tabs/tab-atoms";
@@ -16,10 +18,9 @@ export function followPreviews(store: Store): () => void {
     const { requestId, sessionId, revision, filePath, basePaths, readOnly, isCopy } = request;
     const file = { filePath, basePaths, readOnly, ...(isCopy && { isCopy }) };
     const state = { ...file, previewRequestId: requestId, previewRevision: revision };
-    // Whoever works elsewhere goes on there, and finds the deck in its tab.
     const isInFront = store.get(frontSessionIdAtom) === sessionId;
     try {
-      const tabId = openFilePreview(store, sessionId, state, { isInFront });
+      const tabId = openFilePreview(store, sessionId, state, isInFront ? askedFrom(sessionId) : elsewhere);
       if (tabId && isCopy) closeTabsOf(store, olderCopies(store, tabId));
       if (tabId) return;
       throw new Error("独立窗口暂不支持文件预览，请在主窗口打开");

@@ -1,11 +1,13 @@
 import { useStore } from "jotai";
 import { useCallback } from "react";
 import { flushSync } from "react-dom";
+import { isStillAt, type NotedPlace } from "../../lib/hands";
 import { nameOf } from "../../lib/paths";
 import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
 import { focusTabView, isEditable } from "../keys";
 import { activateTab } from "../sessions/activate-tab";
+import { leadToTab } from "../sessions/lead-to-tab";
 import { appSettingsAtom } from "../settings/app-settings";
 import { moveTabToWorkSurface } from "../tabs/move-work-tab";
 import { openTab } from "../tabs/open-tab";
@@ -27,13 +29,13 @@ export type FilePreviewRequest = Pick<FilePreviewState, "filePath"> & Partial<Fi
 /**
  * Shows a file of an agent's session: beside the conversation, or where the person wants it paired with that. What an
  * agent waits to have shown gets the main surface. Answers the tab's id, or nothing where this window has none for it.
- * Without `isInFront` the tab is only there.
+ * For whoever has gone on from `place` the tab is only there, and a notice says so.
  */
 export function openFilePreview(
   store: Store,
   sessionId: string,
   request: FilePreviewRequest,
-  { isInFront = true } = {},
+  place: NotedPlace,
 ): string {
   const record: FilePreviewState = { previewOnly: true, readOnly: false, ...request };
   const shownHere = store.get(detachedPreviewsAtom);
@@ -54,6 +56,7 @@ export function openFilePreview(
   if (isAwaited && existing && isOnRightSurface(existing) && !moveTabToWorkSurface(store, tabId, "main"))
     throw new Error("文件仍在编辑，暂不能打开正式预览");
 
+  const isInFront = isStillAt(place);
   const isPaired = isInFront && store.get(appSettingsAtom).previewModePreference === "split";
   store.set(filePreviewStatesAtom, (states) => {
     const before = states.get(tabId);
@@ -64,7 +67,11 @@ export function openFilePreview(
   const opened = { type: "preview", sessionId, title, filePath: record.filePath, workSurface } as const;
   store.set(tabsAtom, (tabs) => openTab(tabs, opened).tabs);
   if (isAwaited) store.set(awaitedPreviewAtom, { tabId });
-  if (!isInFront) return tabId;
+  const show = () => activateTab(store, tabOf()!);
+  if (!isInFront) {
+    leadToTab(store, tabId, place, show);
+    return tabId;
+  }
 
   // While somebody writes in it, it stays where it is.
   if (isPaired && moveTabToWorkSurface(store, tabId, "main")) {
@@ -72,7 +79,7 @@ export function openFilePreview(
     const agentTabId = tabs.find((tab) => tab.type === "agent" && tab.sessionId === sessionId)!.id;
     store.set(splitGroupsAtom, (groups) => pairAgentWithWorkTab(groups, tabs, agentTabId, tabId) ?? groups);
   }
-  flushSync(() => activateTab(store, tabOf()!));
+  flushSync(show);
   // Who has clicked a file goes on with it; who writes, with the text.
   if (!isAwaited && !isEditable(document.activeElement)) focusTabView(tabId);
   return tabId;
@@ -81,7 +88,7 @@ export function openFilePreview(
 const isAwaitedByAgent = ({ previewRequestId, previewRevision }: FilePreviewState) =>
   previewRequestId !== undefined && previewRevision !== undefined;
 
-export function useOpenFilePreview(): (sessionId: string, request: FilePreviewRequest) => string {
+export function useOpenFilePreview(): (sessionId: string, request: FilePreviewRequest, place: NotedPlace) => string {
   const store = useStore();
-  return useCallback((sessionId, request) => openFilePreview(store, sessionId, request), [store]);
+  return useCallback((sessionId, request, place) => openFilePreview(store, sessionId, request, place), [store]);
 }

@@ -2,6 +2,7 @@ import { DEFAULT_CONVERSATION_TITLE, type ConversationMeta } from "@riziro/share
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import type { NotedPlace } from "../../lib/hands";
 import { toast } from "../../lib/toast";
 import { agentDefaultsAtom } from "../agents/agent-defaults";
 import { agentStateOf } from "../agents/session-state";
@@ -15,7 +16,8 @@ import { isBegunHere, noteBegunHere } from "./begun-here";
 import { openSession } from "./open-session";
 import { chatDraftsAtom, conversationsAtom } from "./session-atoms";
 
-// The functions here create a session and open it. The answer is its id, or nothing when it did not come to that.
+// The functions here create a session and open it, for who is still at `place`. The answer is its id, or nothing when it
+// did not come to that.
 
 /** What is not given is the current workspace and the person's usual model. */
 interface NewSession {
@@ -27,12 +29,18 @@ interface NewSession {
 }
 
 /** A place to write in: the workspace's one draft, or a conversation. Only one in which nobody has written yet is used again. */
-export function createSession(store: Store, type: SessionType, options: NewSession = {}): Promise<string | undefined> {
-  return type === "chat" ? createChat(store, options.isTaken) : createAgentSession(store, options, true);
+export function createSession(
+  store: Store,
+  type: SessionType,
+  place: NotedPlace,
+  options: NewSession = {},
+): Promise<string | undefined> {
+  return type === "chat" ? createChat(store, place, options.isTaken) : createAgentSession(store, place, options, true);
 }
 
 export async function createAgentSession(
   store: Store,
+  place: NotedPlace,
   options: NewSession = {},
   isDraft = false,
 ): Promise<string | undefined> {
@@ -42,9 +50,9 @@ export async function createAgentSession(
     if (!isCurrent()) return undefined;
     showAgentSession(store, session);
     const { id, title } = session;
-    const route = await openSession(store, { type: "agent", sessionId: id, title }, !isDraft);
+    const route = await openSession(store, { type: "agent", sessionId: id, title }, place, !isDraft);
     // Another window writes in the draft.
-    if (route === "other" && isDraft) return await createAgentSession(store, options);
+    if (route === "other" && isDraft) return await createAgentSession(store, place, options);
     return route === "local" ? id : undefined;
   } catch (error) {
     console.error("[创建会话] 创建 Agent 会话失败:", error);
@@ -124,6 +132,7 @@ async function findEmptyChat(
 
 async function createChat(
   store: Store,
+  place: NotedPlace,
   isTaken: NewSession["isTaken"] = () => false,
   mayUseEmpty = true,
 ): Promise<string | undefined> {
@@ -135,9 +144,9 @@ async function createChat(
     const { id, title } = conversation;
     if (store.get(isOnRemoteCoreAtom)) noteBegunHere(id);
     store.set(conversationsAtom, (list) => [conversation, ...list.filter((each) => each.id !== id)]);
-    const route = await openSession(store, { type: "chat", sessionId: id, title }, !mayUseEmpty);
+    const route = await openSession(store, { type: "chat", sessionId: id, title }, place, !mayUseEmpty);
     // Another window is about to write in it.
-    if (route === "other" && mayUseEmpty) return await createChat(store, isTaken, false);
+    if (route === "other" && mayUseEmpty) return await createChat(store, place, isTaken, false);
     return route === "local" ? id : undefined;
   } catch (error) {
     console.error("[创建会话] 创建 Chat 对话失败:", error);

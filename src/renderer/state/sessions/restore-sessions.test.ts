@@ -1,6 +1,7 @@
 import type { ConversationMeta, DesktopApi } from "@riziro/shared/messages";
 import { createStore } from "jotai";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { notePlace } from "../../lib/hands";
 import { chosenWorkspaceIdAtom } from "../agents/workspaces";
 import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
 import { openTab } from "../tabs/open-tab";
@@ -73,7 +74,7 @@ test("a change of the tabs is saved before 200 ms have passed, however fast othe
   const store = await startWindow();
   expect(titles(store)).toBe("草稿纸 b a");
   vi.useFakeTimers();
-  openHere(store, { type: "chat", sessionId: "c", title: "c" });
+  openHere(store, { type: "chat", sessionId: "c", title: "c" }, notePlace());
   await vi.advanceTimersByTimeAsync(60);
   closeTabsOf(store, ["a"]);
   await vi.advanceTimersByTimeAsync(199);
@@ -92,7 +93,7 @@ test("a window beside the main one has tabs of its own and leaves the saved ones
   host.isPrimary = false;
   const store = await startWindow();
   expect(titles(store)).toBe("草稿纸");
-  openHere(store, { type: "chat", sessionId: "c", title: "c" });
+  openHere(store, { type: "chat", sessionId: "c", title: "c" }, notePlace());
   window.dispatchEvent(new Event("riziro:closing"));
   expect(savedTitles()).toEqual(["b", "a"]);
 });
@@ -102,7 +103,7 @@ test.each([true, false])("each Core has its tabs and its workspace, main window:
   const far = { id: "r", name: "far", kind: "remote", coreId: "far", status: "connected", ...address } as const;
   host.isPrimary = isPrimary;
   const store = await startWindow();
-  openHere(store, { type: "chat", sessionId: "c", title: "c" });
+  openHere(store, { type: "chat", sessionId: "c", title: "c" }, notePlace());
   store.set(chosenWorkspaceIdAtom, "w2");
   const before = titles(store);
   async function turnTo(currentId: string, generation: number): Promise<void> {

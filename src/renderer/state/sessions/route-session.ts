@@ -1,6 +1,7 @@
 import type { CoreTargetSnapshot } from "@riziro/shared";
 import type { WindowNavigationRequest, WindowSessionRef } from "@riziro/shared/messages";
 import { desktopAPI } from "../../lib/desktop-api";
+import { isStillAt, type NotedPlace } from "../../lib/hands";
 import { toast } from "../../lib/toast";
 import { coreTargetStateAtom, isCurrentCoreScope, type Store } from "../core-target/core-target-atoms";
 import { isSameCore } from "../core-target/core-rules";
@@ -14,7 +15,8 @@ export type SessionRoute = "local" | "other" | "blocked";
 interface NavigationIntent {
   session: WindowSessionRef;
   core: CoreTargetSnapshot;
-  open(): void;
+  /** Answers whether the person was led there. */
+  open(): boolean;
 }
 
 /** What this window would open, while the host finds out whether another window shows it. */
@@ -23,15 +25,21 @@ const intents = new Map<string, NavigationIntent>();
 /** The host refuses a second question about a session while it asks about it, and a double click puts two. */
 const routings = new Map<string, Promise<SessionRoute>>();
 
-/** A session is shown by one window at a time: the host tells which one, and that window comes forward. */
+/**
+ * A session is shown by one window at a time: the host tells which one, and that window comes forward, unless the person
+ * has gone on from `place`.
+ */
 export function routeToSessionWindow(
   store: Store,
-  session: WindowSessionRef,
-  open: () => void,
+  { type, sessionId }: WindowSessionRef,
+  place: NotedPlace,
+  open: () => boolean,
   focusOther = true,
 ): Promise<SessionRoute> {
-  const key = `${session.type}:${session.sessionId}`;
-  const routing = routings.get(key) ?? askHost(store, session, open, focusOther).finally(() => routings.delete(key));
+  const key = `${type}:${sessionId}`;
+  const routing =
+    routings.get(key) ??
+    askHost(store, { type, sessionId }, open, focusOther && isStillAt(place)).finally(() => routings.delete(key));
   routings.set(key, routing);
   return routing;
 }
@@ -39,7 +47,7 @@ export function routeToSessionWindow(
 async function askHost(
   store: Store,
   session: WindowSessionRef,
-  open: () => void,
+  open: () => boolean,
   focusOther: boolean,
 ): Promise<SessionRoute> {
   const intentId = crypto.randomUUID();
@@ -72,8 +80,7 @@ export function handleSessionNavigation(store: Store, request: WindowNavigationR
       isSameCore(intent.core, store.get(coreTargetStateAtom));
     if (!isMeant) return false;
     intents.delete(intentId);
-    intent.open();
-    leadBelowSettings(store);
+    if (intent.open()) leadBelowSettings(store);
   }
   const tab = findTab();
   if (tab && action === "activate") {

@@ -1,3 +1,4 @@
+import type { NotedPlace } from "../../lib/hands";
 import { toast } from "../../lib/toast";
 import { agentListStatusAtom } from "../agents/session-list";
 import { agentWorkspacesAtom, currentWorkspaceIdAtom } from "../agents/workspaces";
@@ -11,6 +12,8 @@ import { isColleaguesEmpty } from "./begun-here";
 import { sessionListAtoms, sessionRestoreStatusAtom } from "./session-atoms";
 
 interface ModeSwitch {
+  /** Where the person has asked for it. */
+  place: NotedPlace;
   /** Nothing more is opened once it says no. */
   isWanted?: () => boolean;
   /** A new session in the current workspace is preferred to an old one in another. */
@@ -24,7 +27,7 @@ interface ModeSwitch {
 export async function switchToMode(
   store: Store,
   mode: SessionType,
-  { isWanted = () => true, staysInWorkspace = false }: ModeSwitch = {},
+  { place, isWanted = () => true, staysInWorkspace = false }: ModeSwitch,
 ): Promise<void> {
   const statuses = [store.get(sessionRestoreStatusAtom), mode === "agent" && store.get(agentListStatusAtom)];
   if (statuses.includes("error")) return void toast.error("Core 会话加载失败，请检查连接后重试");
@@ -43,7 +46,8 @@ export async function switchToMode(
     if (isColleaguesEmpty(session)) continue;
     if (archived || draft || putAwayIds.includes(workspaceId ?? "")) continue;
     if (mode === "agent" && staysInWorkspace && workspaceId !== currentWorkspaceId) continue;
-    if (!isWanted() || (await openSession(store, { type: mode, sessionId: id, title }, false)) !== "other") return;
+    if (!isWanted() || (await openSession(store, { type: mode, sessionId: id, title }, place, false)) !== "other")
+      return;
   }
-  if (isWanted()) await createSession(store, mode);
+  if (isWanted()) await createSession(store, mode, place);
 }

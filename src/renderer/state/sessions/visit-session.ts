@@ -1,5 +1,6 @@
 import { useStore } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
+import { notePlace } from "../../lib/hands";
 import { useAction } from "../../lib/use-action";
 import { isPlanningWindow } from "../window/window-kind";
 import { openSession } from "./open-session";
@@ -8,7 +9,8 @@ import { openSession } from "./open-session";
 export function useVisitSession(): (sessionId: string, title: string) => void {
   const store = useStore();
   return useAction("会话没能打开", async (sessionId: string, title: string) => {
+    const place = notePlace();
     if (isPlanningWindow()) await desktopAPI.openSessionInMainWindow(sessionId, title);
-    else await openSession(store, { type: "agent", sessionId, title });
+    else await openSession(store, { type: "agent", sessionId, title }, place);
   }).run;
 }

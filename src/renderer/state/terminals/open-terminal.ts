@@ -1,6 +1,7 @@
 import { isCoreSessionId } from "@riziro/shared/core-target";
 import { atom } from "jotai";
 import { flushSync } from "react-dom";
+import { notePlace } from "../../lib/hands";
 import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
 import { focusHome, focusTabView } from "../keys";
@@ -20,7 +21,9 @@ export const noTerminalReasonAtom = atom((get) => {
 export function openTerminal(store: Store, sessionId: string): void {
   const terminalId = crypto.randomUUID();
   const title = newTerminalTitle(store.get(tabsAtom), sessionId);
-  flushSync(() => openHere(store, { type: "terminal", sessionId, terminalId, workSurface: "right", title }));
+  flushSync(() =>
+    openHere(store, { type: "terminal", sessionId, terminalId, workSurface: "right", title }, notePlace()),
+  );
   // The terminal comes a moment later. Were the focus nowhere until then, the composer could take the command for a message.
   const tab = store.get(tabsAtom).find((each) => each.terminalId === terminalId);
   if (tab) focusTabView(tab.id);

@@ -2,6 +2,7 @@ import type { WindowAcceptRequest, WindowMoveResult, WindowSessionRef, WindowTab
 import { atom } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { noteArrival } from "../../lib/hands";
 import { toast } from "../../lib/toast";
 import { isCurrentCoreScope, type Store } from "../core-target/core-target-atoms";
 import { openHere } from "../sessions/open-session";
@@ -74,7 +75,7 @@ export async function takeIn(
   if (awaited?.type !== tab.type || awaited.sessionId !== tab.sessionId) return { ok: false, error: "移入请求已失效" };
   if (!isCurrentCoreScope(store, core)) return { ok: false, error: "目标窗口尚未就绪" };
   if (store.get(tabsAtom).some(isOf(tab))) return { ok: false, error: "目标窗口已有此标签" };
-  openHere(store, tab);
+  openHere(store, tab, noteArrival());
   findTerminals(store);
   await report();
   return isCurrentCoreScope(store, core) ? { ok: true } : { ok: false, error: "目标窗口 Core 已变化" };

@@ -1,5 +1,6 @@
 import type { WindowBootstrap, WindowTabHandoff } from "@riziro/shared/messages";
 import { desktopAPI } from "../../lib/desktop-api";
+import { noteArrival } from "../../lib/hands";
 import { createLatestValueQueue } from "../../lib/latest-value-queue";
 import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
@@ -41,7 +42,7 @@ export function joinWindows(store: Store): () => void {
     desktopAPI.onPrepareWindowSessionMove(({ session }) => handOver(store, session)),
     desktopAPI.onAcceptWindowSessionMove((request) => takeIn(store, request, () => report(store))),
     desktopAPI.onReattachTab((tab) => {
-      openHere(store, tab);
+      openHere(store, tab, noteArrival());
       findTerminals(store);
     }),
     catchTabs(),
@@ -76,7 +77,7 @@ function takeOver(store: Store, { initialTab }: WindowBootstrap): boolean {
   const { type, sessionId } = initialTab;
   const session = type === "agent" ? initialTab : store.get(conversationsAtom).find(({ id }) => id === sessionId);
   if (!session) return false;
-  openHere(store, { type, sessionId, title: session.title });
+  openHere(store, { type, sessionId, title: session.title }, noteArrival());
   return true;
 }
 

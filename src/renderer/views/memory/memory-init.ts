@@ -1,5 +1,6 @@
 import { mentionToken } from "@riziro/shared/quotes";
 import { failureText } from "../../lib/failure-text";
+import { notePlace } from "../../lib/hands";
 import { toast } from "../../lib/toast";
 import { createAgentSession, type Store } from "../../state";
 import { agentSessionsAtom, currentWorkspaceIdAtom, sendWhenReady } from "../../state/agents";
@@ -71,7 +72,7 @@ function sessionsInRange(store: Store, range: MemoryHistoryRange): string {
 export async function startMemoryInitSession(store: Store, range: MemoryHistoryRange): Promise<void> {
   try {
     const sessions = sessionsInRange(store, range);
-    const sessionId = await createAgentSession(store);
+    const sessionId = await createAgentSession(store, notePlace());
     if (!sessionId) return void toast.error("创建 Agent 会话失败");
     sendWhenReady(store, { sessionId, message: `${buildMemoryInitPrompt(range)}\n\n${sessions}` });
     toast.success("已创建工作区记忆初始化会话");

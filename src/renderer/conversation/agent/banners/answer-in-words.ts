@@ -6,7 +6,7 @@ import { useMemo, useState } from "react";
 import { aloud } from "../../../lib/aloud";
 import { desktopAPI } from "../../../lib/desktop-api";
 import type { Store } from "../../../state";
-import { agentStateOf, removeRequest } from "../../../state/agents";
+import { agentStateOf, noteAsking, removeRequest } from "../../../state/agents";
 import { putBack, type DraftAtom } from "../../composer/draft";
 import { begunAnswerOf } from "./begun-answer";
 import { answersByQuestion, answerTexts, nothingAnswered } from "./question-answers";
@@ -27,6 +27,7 @@ export function useAnswerInWords(sessionId: string, draft: DraftAtom) {
   return {
     placeholder: isQuestion ? "写下你的回答，发送后交给 Agent" : "写下对计划的意见，发送后交给 Agent",
     send(text: string): void {
+      noteAsking(sessionId);
       const said = messageOfDraft(text);
       const answer = isQuestion ? answerQuestion(store, request, said) : answerPlan(store, request, said);
       void aloud("回答没有送达 Agent", answer).then(

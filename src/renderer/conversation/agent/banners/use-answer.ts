@@ -1,7 +1,7 @@
 import type { PermissionRequest } from "@riziro/shared/messages";
 import { useStore } from "jotai";
 import { useAction } from "../../../lib/use-action";
-import { removeRequest } from "../../../state/agents";
+import { noteAsking, removeRequest } from "../../../state/agents";
 
 type RequestIds = Pick<PermissionRequest, "requestId" | "sessionId" | "runId">;
 
@@ -20,6 +20,7 @@ export function useAnswer<Arguments extends unknown[]>(
 ) {
   const store = useStore();
   return useAction("回答没有送达 Agent", async (...args: Arguments) => {
+    noteAsking(sessionId);
     await respond({ requestId, sessionId, runId }, ...args);
     removeRequest(store, sessionId, requestId);
   });

@@ -3,6 +3,7 @@ import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { useAtom, useAtomValue, useStore } from "jotai";
 import { useCallback, useMemo } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { notePlace } from "../../../lib/hands";
 import { useOpenFilePreview } from "../../../state";
 import { useFilesVersion } from "../../../state/files/files-version";
 import { agentStateOf, agentWorkspacesAtom } from "../../../state/agents";
@@ -74,7 +75,7 @@ function Views({ places }: { places: SessionPlaces }) {
     store.set(state.expanded, (before) => new Set([...before, ...ancestorsOf(path)]));
     store.set(state.selected, [path]);
     store.set(state.revealed, path);
-    if (!isDirectory) openPreview(places.sessionId, { filePath: path });
+    if (!isDirectory) openPreview(places.sessionId, { filePath: path }, notePlace());
   }
 
   return (

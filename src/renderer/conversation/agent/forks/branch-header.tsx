@@ -3,6 +3,7 @@ import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { atom, useAtomValue, useStore } from "jotai";
 import { Compass, CornerUpLeft } from "lucide-react";
 import { useEffect, useMemo } from "react";
+import { notePlace } from "../../../lib/hands";
 import { toast } from "../../../lib/toast";
 import { openSession } from "../../../state";
 import { agentDraftsAtom, agentStateOf, loadEarlier } from "../../../state/agents";
@@ -51,7 +52,8 @@ function BringBackButton({ parentSessionId, branchSessionId, sourceMessageId }: 
     const reference = mentionToken({ kind: "session", id: branchSessionId });
     if (written.includes(reference)) return void toast.info("该探索分支已经在主线草稿中");
     store.set(draft, written ? `${written}\n\n${reference}` : reference);
-    const goThere = () => void openSession(store, { type: "agent", sessionId: parentSessionId, title: parent!.title });
+    const goThere = () =>
+      void openSession(store, { type: "agent", sessionId: parentSessionId, title: parent!.title }, notePlace());
     toast.success("已添加探索引用", {
       description: "分支 Tab 保持打开；主会话发送后 Agent 会读取该标记。",
       action: { label: "前往主线", onClick: goThere },

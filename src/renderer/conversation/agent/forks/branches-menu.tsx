@@ -1,5 +1,6 @@
 import { useAtomValue, useStore } from "jotai";
 import { Compass } from "lucide-react";
+import { notePlace } from "../../../lib/hands";
 import { openBeside } from "../../../state";
 import { agentSessionsAtom } from "../../../state/agents";
 import { Button } from "../../../ui/button";
@@ -28,7 +29,9 @@ export function ExplorationBranchesMenu({ sessionId }: { sessionId: string }) {
         <MenuItem
           key={id}
           icon={<Compass />}
-          onSelect={() => void openBeside(store, sessionId, { sessionId: id, title: title || BRANCH_TITLE })}
+          onSelect={() =>
+            void openBeside(store, sessionId, { sessionId: id, title: title || BRANCH_TITLE }, notePlace())
+          }
         >
           {title || BRANCH_TITLE}
         </MenuItem>

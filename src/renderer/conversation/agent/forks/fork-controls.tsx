@@ -4,6 +4,7 @@ import { atom, useAtomValue, useStore } from "jotai";
 import { Compass, GitFork } from "lucide-react";
 import { useMemo } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { notePlace } from "../../../lib/hands";
 import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { markCore, openBeside, openSession, type Store } from "../../../state";
@@ -76,13 +77,13 @@ export function ForkControls({ sessionId, messageUuid, answer }: TurnControlProp
 
 /** Answers the new session's id, unless the person works on another Core by now. */
 async function openFork(store: Store, request: AgentForkRequest): Promise<string | undefined> {
-  const isSameCore = markCore(store);
+  const [place, isSameCore] = [notePlace(), markCore(store)];
   const fork = await desktopAPI.forkAgentSession(request);
   if (!isSameCore()) return undefined;
   showAgentSession(store, fork);
   const { id, title } = fork;
-  if (request.explorationSourceLabel) await openBeside(store, request.sessionId, { sessionId: id, title });
-  else await openSession(store, { type: "agent", sessionId: id, title });
+  if (request.explorationSourceLabel) await openBeside(store, request.sessionId, { sessionId: id, title }, place);
+  else await openSession(store, { type: "agent", sessionId: id, title }, place);
   const isInProject =
     store.get(agentWorkspacesAtom).find(({ id }) => id === fork.workspaceId)?.storageMode === "project";
   toast.success(request.explorationSourceLabel ? "已创建探索分支" : "已创建分叉会话", {

@@ -1,6 +1,7 @@
 import { atom, type PrimitiveAtom } from "jotai";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
+import { notePlace } from "../../../lib/hands";
 import { toast } from "../../../lib/toast";
 import { markCore, openSession, type Store } from "../../../state";
 import { sendWhenReady, showAgentSession } from "../../../state/agents";
@@ -19,7 +20,7 @@ export function dismissHandoff(store: Store, sessionId: string): void {
 export async function handOff(store: Store, sessionId: string): Promise<void> {
   if (store.get(handingOffSessionsAtom).has(sessionId)) return;
   store.set(handingOffSessionsAtom, (ids) => new Set([...ids, sessionId]));
-  const isSameCore = markCore(store);
+  const [place, isSameCore] = [notePlace(), markCore(store)];
   try {
     const handoff = await desktopAPI.createAgentHandoffSession(sessionId);
     if (!handoff || !isSameCore()) return;
@@ -28,7 +29,7 @@ export async function handOff(store: Store, sessionId: string): Promise<void> {
     dismissHandoff(store, sessionId);
     const message = buildHandoffInstruction(handoff);
     sendWhenReady(store, { sessionId: session.id, message, additionalDirectories: [handoffDir] });
-    await openSession(store, { type: "agent", sessionId: session.id, title: session.title });
+    await openSession(store, { type: "agent", sessionId: session.id, title: session.title }, place);
     if (handoffSource === "transcript") toast.warning("交接文档由转录自动生成（模型撰写未成功），建议先核对内容");
   } catch (error) {
     console.error("[会话交接] 创建交接会话失败:", error);

@@ -3,6 +3,7 @@ import type { RewindMode, RewindPlan, RewindRecoverySummary, RewindResult } from
 import { haveSameEffect } from "@riziro/shared/sessions";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
+import { isStillAt, notePlace } from "../../../lib/hands";
 import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
 import { refreshHistory } from "../../../state/agents";
@@ -62,11 +63,12 @@ const needsConfirmation = ({ order, plan }: Rewinding) =>
   touchesMore(plan);
 
 export function startRewind(store: Store, sessionId: string, order: RewindOrder): Promise<void> {
+  const place = notePlace();
   return alone(store, sessionId, async () => {
     try {
       const rewinding = await prepare(sessionId, order, order.mode ?? "both");
       if (needsConfirmation(rewinding)) store.set(rewindStateOf(sessionId).dialog, rewinding);
-      else await execute(store, sessionId, rewinding).then(focusHome);
+      else await execute(store, sessionId, rewinding).then(() => isStillAt(place) && focusHome());
     } catch (error) {
       toast.error("无法回退", { description: failureText(error) });
     }
@@ -150,13 +152,14 @@ async function showEnd(store: Store, sessionId: string): Promise<void> {
 
 /** Fails to its caller. */
 export function undoRewind(store: Store, sessionId: string, record: RewindRecoverySummary): Promise<void> {
+  const place = notePlace();
   return alone(store, sessionId, async () => {
     try {
       const { recoveryId, revision } = record;
       const undone = await desktopAPI.undoRewind({ sessionId, recoveryId, expectedRevision: revision! });
       const { mode, changedFiles = [] } = undone;
       if (mode !== "files") await showEnd(store, sessionId);
-      focusHome();
+      if (isStillAt(place)) focusHome();
       const title = record.isCurrent ? "已撤销这次回退" : "文件已经找回";
       if (changedFiles.length === 0) toast.success(title);
       else {

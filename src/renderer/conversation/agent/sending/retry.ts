@@ -3,6 +3,7 @@ import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import type { AgentMessage } from "@riziro/shared/waiting-messages";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
+import { notePlace } from "../../../lib/hands";
 import { toast } from "../../../lib/toast";
 import { markCore, openSession, type Store } from "../../../state";
 import { agentStateOf, agentWorkspacesAtom, isProjectFolder, showAgentSession } from "../../../state/agents";
@@ -53,6 +54,7 @@ async function withOwnCopies(
 
 /** The last prompt goes to a fresh session, which is told where the earlier talk lies. */
 export async function retryInNewSession(store: Store, sessionId: string): Promise<void> {
+  const place = notePlace();
   const last = store.get(agentStateOf(sessionId).messages).findLast(isOwnPrompt);
   if (!last) return void toast.info("这里还没有你发过的消息", { description: "可以直接新建会话，写下要做的事。" });
   const prompt = await again(sessionId, last);
@@ -63,7 +65,7 @@ export async function retryInNewSession(store: Store, sessionId: string): Promis
     if (!isSameCore()) return;
     showAgentSession(store, session);
     const { id, title } = session;
-    if ((await openSession(store, { type: "agent", sessionId: id, title })) !== "local") return;
+    if ((await openSession(store, { type: "agent", sessionId: id, title }, place)) !== "local") return;
     const message = { ...(await withOwnCopies(store, prompt, sessionId, session)), mentionedSessionIds: [sessionId] };
     if (!(await submitAgentMessage(store, id, message))) returnToComposer(store, id, message);
   } catch (error) {

@@ -6,7 +6,7 @@ import { sayAloud } from "../../../lib/say-aloud";
 import { toast } from "../../../lib/toast";
 import { whileWaiting } from "../../../lib/while-waiting";
 import type { Store } from "../../../state";
-import { agentStateOf, projectDoubtsAtom } from "../../../state/agents";
+import { agentStateOf, noteAsking, projectDoubtsAtom } from "../../../state/agents";
 import { requestFollowAtom } from "../../../timeline";
 import { isGoalCommand, isGoalSubcommand, runGoalCommand } from "../goal/goal-command";
 import { whileFilesArrive, whileHeldHere } from "../../composer/held-here";
@@ -63,6 +63,7 @@ const lines = new Map<string, Map<AgentMessage, Promise<boolean>>>();
  * until that is there, and returns to the composer with it.
  */
 export async function submitAgentMessage(store: Store, sessionId: string, message: AgentMessage): Promise<boolean> {
+  noteAsking(sessionId);
   store.set(requestFollowAtom, sessionId);
   const line = lines.get(sessionId) ?? new Map<AgentMessage, Promise<boolean>>();
   const isQuick = line.size === 0 && message.attachments.length === 0;

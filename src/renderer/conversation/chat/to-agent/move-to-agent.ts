@@ -1,5 +1,6 @@
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
+import { notePlace } from "../../../lib/hands";
 import { toast } from "../../../lib/toast";
 import { askForAgentSession, markCore, openSession, type Store } from "../../../state";
 import { agentDefaultsAtom, agentDraftsAtom, agentStateOf, showAgentSession } from "../../../state/agents";
@@ -14,7 +15,7 @@ export async function moveToAgent(store: Store, conversationId: string, firstDra
     toast.error("请先在设置中配置 Agent 渠道");
     return false;
   }
-  const isCurrent = markCore(store);
+  const [place, isCurrent] = [notePlace(), markCore(store)];
   try {
     const created = await askForAgentSession(store);
     const sessionId = created.id;
@@ -28,7 +29,7 @@ export async function moveToAgent(store: Store, conversationId: string, firstDra
     showAgentSession(store, created);
     store.set(draftAtomOf(agentDraftsAtom, sessionId), firstDraft);
     const { title } = store.get(agentStateOf(sessionId).record) ?? created;
-    await openSession(store, { type: "agent", sessionId, title });
+    await openSession(store, { type: "agent", sessionId, title }, place);
     toast.success("已切换到 Agent 模式", {
       description: moved?.isCleared ? "清除上下文之前的消息没有带过去" : "对话历史已迁移到新的 Agent 会话",
     });

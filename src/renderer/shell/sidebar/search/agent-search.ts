@@ -1,4 +1,5 @@
 import { nameWithOwner } from "@riziro/shared/core-target";
+import { notePlace } from "../../../lib/hands";
 import { conversationsAtom, createAgentSession, type Store } from "../../../state";
 import { coreNameAtom } from "../../../state/core-target/core-target-atoms";
 import { agentSessionsAtom, agentWorkspacesAtom, sendWhenReady } from "../../../state/agents";
@@ -7,12 +8,13 @@ import { listViewAtom } from "../sidebar-atoms";
 
 /** Hands the search to a new agent session, which finds by meaning and not by the words. False when none was opened. */
 export async function startAgentAssistedSearch(store: Store, query: string): Promise<boolean> {
+  const place = notePlace();
   const chatIds = store.get(conversationsAtom).map(({ id }) => nameWithOwner(id));
   const sessions = store.get(agentSessionsAtom).filter(({ draft }) => !draft);
   const projects = store.get(agentWorkspacesAtom).flatMap(({ id, rootPath }) => (rootPath ? [{ id, rootPath }] : []));
   const idsOf = (chosen: typeof sessions) => chosen.map(({ id }) => nameWithOwner(id)).join(", ") || "无";
   const outsideProjects = sessions.filter(({ workspaceId }) => !projects.some(({ id }) => id === workspaceId));
-  const sessionId = await createAgentSession(store);
+  const sessionId = await createAgentSession(store, place);
   if (!sessionId) return false;
   const isElsewhere = store.get(coreNameAtom) !== undefined;
   const dataDir = (isElsewhere ? undefined : store.get(windowBootstrapAtom)?.dataDir) ?? "~/.riziro";

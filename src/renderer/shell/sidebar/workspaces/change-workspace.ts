@@ -1,6 +1,7 @@
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
+import { notePlace, type NotedPlace } from "../../../lib/hands";
 import { toast } from "../../../lib/toast";
 import { createSession, currentSessionIdAtom, deletingHere, markCore, type Store } from "../../../state";
 import {
@@ -28,22 +29,24 @@ export function chooseWorkspace(store: Store, workspaceId: string): void {
   store.set(chosenWorkspaceIdAtom, workspaceId);
   setFolded(store, workspaceId, false);
   const inFront = store.get(agentSessionsByIdAtom).get(store.get(currentSessionIdAtom) ?? "");
-  if (inFront?.draft && inFront.workspaceId !== workspaceId) void createSession(store, "agent", { workspaceId });
+  if (inFront?.draft && inFront.workspaceId !== workspaceId)
+    void createSession(store, "agent", notePlace(), { workspaceId });
 }
 
 /** Creates a workspace, and opens a place to write in it. Fails with the host's words. */
 export async function createWorkspace(store: Store, name: string): Promise<void> {
+  const place = notePlace();
   const workspace = await desktopAPI.createAgentWorkspace(name);
   adoptWorkspace(store, workspace);
-  await enterWorkspace(store, workspace);
+  await enterWorkspace(store, workspace, place);
 }
 
 /** Brings it into sight, and opens a place to write in it. */
-export async function enterWorkspace(store: Store, { id, archived }: AgentWorkspace): Promise<void> {
+export async function enterWorkspace(store: Store, { id, archived }: AgentWorkspace, place: NotedPlace): Promise<void> {
   if (archived) await reporting("取出项目失败", desktopAPI.updateAgentWorkspace(id, { archived: false }));
   store.set(listViewAtom, "current");
   setFolded(store, id, false);
-  await createSession(store, "agent", { workspaceId: id });
+  await createSession(store, "agent", place, { workspaceId: id });
 }
 
 /** The answer tells whether the host has taken the name; if not, the user knows why. */

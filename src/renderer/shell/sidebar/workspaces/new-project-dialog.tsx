@@ -3,6 +3,7 @@ import { useAtom, useAtomValue, useStore } from "jotai";
 import { Database, FolderOpen, FolderPlus } from "lucide-react";
 import { useRef, useState, type ReactNode } from "react";
 import { failureText } from "../../../lib/failure-text";
+import { noteArrival } from "../../../lib/hands";
 import { isOnRemoteCoreAtom, type Store } from "../../../state";
 import { bindProjectFolder, isPickingProjectAtom, openProjectFolder } from "../../../state/agents";
 import { focusHome } from "../../../state/keys";
@@ -49,7 +50,7 @@ export function NewProjectDialog() {
     const workspace = await flow(store);
     if (!workspace) return;
     leaveForProject();
-    await enterWorkspace(store, workspace);
+    await enterWorkspace(store, workspace, noteArrival());
   }
 
   return (

@@ -2,6 +2,7 @@ import { useAtom, useAtomValue, useStore } from "jotai";
 import { PanelsTopLeft } from "lucide-react";
 import { AgentToolbar, FilePanelButton } from "../../../conversation/agent";
 import { ChatToolbar } from "../../../conversation/chat";
+import { notePlace } from "../../../lib/hands";
 import {
   activeTabAtom,
   isRightSurfaceOpenAtom,
@@ -64,7 +65,7 @@ function RightSurfaceButton() {
     if (hasTabs) return setIsOpen(!isShown);
     const sessionId = store.get(activeTabAtom)?.sessionId;
     const last = sessionId && store.get(lastPreviewsAtom).get(sessionId);
-    if (last) openFilePreview(store, sessionId, last);
+    if (last) openFilePreview(store, sessionId, last, notePlace());
   }
   useToggleShortcut("toggle-preview-panel", "右栏", hasTabs ? isShown : undefined, toggle);
   if (!hasTabs) return null;

@@ -1,6 +1,7 @@
 import { useAtomValue, useStore } from "jotai";
 import { FolderOpen } from "lucide-react";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { noteArrival } from "../../../lib/hands";
 import { useHostData } from "../../../lib/use-host-data";
 import { closeTabsOf, draftsAtoms } from "../../../state";
 import { agentStateOf, agentWorkspacesAtom, isPickingProjectAtom, openProjectFolder } from "../../../state/agents";
@@ -20,7 +21,7 @@ export function WorkingPlace({ sessionId }: { sessionId: string }) {
   async function openFolder(): Promise<void> {
     const workspace = await openProjectFolder(store);
     if (!workspace) return;
-    await enterWorkspace(store, workspace);
+    await enterWorkspace(store, workspace, noteArrival());
     // The person went to their folder from here, and left nothing behind.
     if (!store.get(draftsAtoms.agent).has(sessionId)) closeTabsOf(store, [sessionId]);
   }

@@ -1,6 +1,7 @@
 import type { PlanningTodo } from "@riziro/shared/messages";
 import { useSetAtom, useStore } from "jotai";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { notePlace } from "../../../lib/hands";
 import { sayAloud } from "../../../lib/say-aloud";
 import { useAction } from "../../../lib/use-action";
 import { agentDefaultsAtom, agentWorkspacesAtom, currentWorkspaceIdAtom } from "../../../state/agents";
@@ -38,6 +39,7 @@ export function useTodoDeeds() {
   );
   /** An agent begins to work on it, in the todo's project or, when that is gone, in the current one. */
   const handOver = useAction("没能交给 Agent", async (todo: PlanningTodo) => {
+    const place = notePlace();
     const own = store.get(agentWorkspacesAtom).find(({ id }) => id === todo.workspaceId);
     const workspaceId = own?.id ?? store.get(currentWorkspaceIdAtom);
     if (!workspaceId) throw new Error("还没有工作区，请先打开 Agent 模式");
@@ -47,7 +49,7 @@ export function useTodoDeeds() {
     // Beside the planning window, the main one opens it.
     if (isPlanningWindow()) return;
     store.set(selectedTodoIdAtom, null);
-    await startTodoSession(store, started);
+    await startTodoSession(store, started, place);
   });
   return { toggle: toggle.run, remove, handOver };
 }

@@ -3,6 +3,7 @@ import { ChevronUp } from "lucide-react";
 import { useCallback, useState } from "react";
 import { legiblePath } from "../../../lib/display-path";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { notePlace } from "../../../lib/hands";
 import { nameOf, parentOf } from "../../../lib/paths";
 import { useHostData } from "../../../lib/use-host-data";
 import { useOpenFilePreview } from "../../../state";
@@ -36,9 +37,11 @@ export function DirectoryBrowser({ directory, access }: DirectoryBrowserProps) {
   const parent = parentOf(current);
   const { sessionId = "", candidateBasePaths } = access;
 
+  const around = candidateBasePaths?.length && { basePaths: candidateBasePaths };
+
   function choose({ path, isDirectory }: DirectoryEntry): void {
     if (isDirectory) visit(path);
-    else open(sessionId, { filePath: path, ...(candidateBasePaths?.length && { basePaths: candidateBasePaths }) });
+    else open(sessionId, { filePath: path, ...around }, notePlace());
   }
   return (
     <div className="flex h-full flex-col">

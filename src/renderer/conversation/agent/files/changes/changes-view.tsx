@@ -3,6 +3,7 @@ import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { FileDiff, FolderGit2 } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { desktopAPI } from "../../../../lib/desktop-api";
+import { notePlace } from "../../../../lib/hands";
 import { useOpenFilePreview } from "../../../../state";
 import { Badge } from "../../../../ui/badge";
 import { Button } from "../../../../ui/button";
@@ -101,7 +102,7 @@ function ChangeLists({ worktreePath, onChooseRepositories }: ChangeListsProps) {
       <ChangeRow
         path={path}
         note={parentOf(pathBelow(cwd, path) ?? path)}
-        onClick={() => openPreview(sessionId, { filePath: path })}
+        onClick={() => openPreview(sessionId, { filePath: path }, notePlace())}
         state={
           <ChangeNote>
             {kind === "created" ? <Badge tone="success">新建</Badge> : <Badge tone="primary">已编辑</Badge>}

@@ -1,6 +1,7 @@
 import type { GitChangedFile, GitChanges } from "@riziro/shared/messages";
 import { useAtom } from "jotai";
 import { useEffect, useState } from "react";
+import { notePlace } from "../../../../lib/hands";
 import { useOpenFilePreview } from "../../../../state";
 import { Badge } from "../../../../ui/badge";
 import { Button } from "../../../../ui/button";
@@ -69,7 +70,7 @@ export function RepositoryChanges({ changes, dirPath, baseRef, ownPaths, onRever
     const preview = { gitRoot, dirPath, previewOnly: false, ...(baseRef && { baseRef }) };
     function show(): void {
       setSelected(key);
-      openPreview(sessionId, { ...preview, filePath: path });
+      openPreview(sessionId, { ...preview, filePath: path }, notePlace());
       if (isOwnChange) setSeen(new Map(seen).set(path, countsOf(file)));
     }
     return (

@@ -4,6 +4,7 @@ import { Ellipsis } from "lucide-react";
 import { useEffect, useRef, useState, type DragEvent, type KeyboardEvent, type MouseEvent } from "react";
 import { legiblePath } from "../../../../lib/display-path";
 import { formatBytes } from "../../../../lib/format-bytes";
+import { notePlace } from "../../../../lib/hands";
 import { useOpenFilePreview } from "../../../../state";
 import { useShortcut } from "../../../../state/keys";
 import { IconButton } from "../../../../ui/icon-button";
@@ -72,7 +73,7 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
     setSelected([path]);
     // People double-click files by habit.
     if (isDirectory) toggle();
-    else if (event.detail <= 1) openPreview(sessionId, { filePath: path });
+    else if (event.detail <= 1) openPreview(sessionId, { filePath: path }, notePlace());
   }
 
   function onKeyDown(event: KeyboardEvent): void {

@@ -1,5 +1,6 @@
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { WandSparkles } from "lucide-react";
+import { notePlace } from "../../../../lib/hands";
 import { toast } from "../../../../lib/toast";
 import { useAction } from "../../../../lib/use-action";
 import { createAgentSession, leaveEditsAtom } from "../../../../state";
@@ -29,7 +30,7 @@ export function CapabilitySession() {
   const leave = useSetAtom(leaveEditsAtom);
   const begin = useAction("创建配置会话失败，请重试。", async () => {
     if (!workspace) return void toast.error("请先选择一个工作区");
-    const sessionId = await createAgentSession(store, { workspaceId: workspace.id });
+    const sessionId = await createAgentSession(store, notePlace(), { workspaceId: workspace.id });
     if (!sessionId) return void toast.error("创建配置会话失败");
     sendWhenReady(store, { sessionId, message: prompt });
     closeSettings(false);

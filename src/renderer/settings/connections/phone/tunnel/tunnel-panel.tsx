@@ -1,6 +1,7 @@
 import type { TunnelSettings } from "@riziro/shared/messages";
 import { useStore } from "jotai";
 import { BookOpen } from "lucide-react";
+import { notePlace } from "../../../../lib/hands";
 import { openHere } from "../../../../state";
 import { leadBelowSettings } from "../../../../state/settings/settings-dialog";
 import { Badge } from "../../../../ui/badge";
@@ -28,7 +29,7 @@ export function TunnelPanel({ isServiceRunning }: { isServiceRunning: boolean })
   }
   const { running, error, serverCertificateDaysLeft: certificateDaysLeft } = status;
   function openGuide(): void {
-    openHere(store, { type: "frp-guide" });
+    openHere(store, { type: "frp-guide" }, notePlace());
     leadBelowSettings(store);
   }
   return (
