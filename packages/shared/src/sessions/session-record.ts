@@ -125,6 +125,8 @@ export interface DelegationResult {
   executionRunId?: string;
   status?: DelegationStatus;
   callId?: string;
+  /** The parent's agent has not heard of it. */
+  isUntold?: boolean;
 }
 
 /** What "always allow" covers. */

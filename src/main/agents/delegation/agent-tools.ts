@@ -56,7 +56,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
 
   /** What the agent has read here is no news to it later. */
   function told(delegation: Delegation) {
-    if (!isRunning(delegation)) delegation.isKnown = true;
+    if (!isRunning(delegation)) records.noteKnown(delegation, true);
     return views.wholeViewOf(delegation);
   }
 

@@ -45,6 +45,7 @@ function start({
   const network = { isAway: false };
   let follow: ((rewind: SessionRewind) => unknown) | undefined;
   const gone = new Set<string>();
+  const goneRuns = { conversation: new Set<string>(), files: new Set<string>() };
   const rewound = (isUndo: boolean, callIds: string[]) => {
     if (isUndo) gone.clear();
     else gone.add(ORDER);
@@ -62,7 +63,10 @@ function start({
       foldersOf: (id: string) => ({ cwd: "/parent", contextDir: `/${id}/.context` }),
       permissionCapOf: () => undefined,
       readPage: async () => ({ messages: [] }),
-      takenBackIn: (id: string) => ({ runIds: new Set(), callIds: id === "parent" ? gone : new Set() }),
+      takenBackIn: (id: string, part: keyof typeof goneRuns) =>
+        id === "parent"
+          ? { runIds: new Set(), callIds: gone }
+          : { runIds: new Set(goneRuns[part]), callIds: new Set() },
       appendMessages: (_: string, said: SDKMessage[]) => void notices.push(...said),
       addSessionData: ({ comesFrom }: SessionDataRow) =>
         (follow = typeof comesFrom === "object" && "follow" in comesFrom ? comesFrom.follow : undefined),
@@ -113,6 +117,26 @@ function start({
     bringBack: () => rewound(true, [ORDER]),
     give: (title: string, more: object = {}) =>
       call("delegate_agent", { task: `做${title}`, title, presetReference, ...more }),
+    /** The person speaks with a child, and its turn ends so. */
+    async speakWith(title: string, completion: Partial<RunCompletion> = {}) {
+      const session = [...records.values()].find((each) => each.title === title)!;
+      const stop = new AbortController().signal;
+      const turn = { session, request: { initiator: "user" }, runId: "再来", isWord: true, stop };
+      const hooks = await delegations.companion.begin(turn as never);
+      const content = [{ type: "text" as const, text: `${title}又好了` }];
+      const messages = [{ type: "assistant" as const, message: { content } }];
+      const common = { sessionId: session.id, runId: "再来", messages, stoppedByUser: false };
+      hooks?.end?.({ ...common, outcomeStatus: "completed", ...completion });
+    },
+    /** The person takes back what a run has done there. */
+    rewindChild(title: string, part: keyof typeof goneRuns, runId: string, isUndo = false) {
+      const { id: sessionId } = [...records.values()].find((each) => each.title === title)!;
+      if (isUndo) goneRuns[part].delete(runId);
+      else goneRuns[part].add(runId);
+      const turns = { promptIds: [], runIds: [runId], callIds: [] };
+      const conversation = part === "conversation" ? { callIds: new Set<string>(), cutAt: undefined } : undefined;
+      follow?.({ sessionId, id: "r", isUndo, turns, conversation });
+    },
     /** The model of the woken parent did not answer. */
     failWake() {
       const messages = [{ type: "assistant" as const, message: { content: [] }, _errorCode: "service_unavailable" }];
@@ -234,6 +258,45 @@ test("what was ordered in a turn that is taken back ends, and wakes nobody", asy
   expect([stops, wakes]).toEqual([["甲 parent_cancel"], []]);
 });
 
+test.each([
+  ["has failed", { outcomeStatus: "failed" }, [1, 1, 2]],
+  ["was stopped by the person", { outcomeStatus: "stopped", stoppedByUser: true }, [0, 0, 1]],
+  ["was done", {}, [1, 1, 1]],
+] as const)(
+  "the person speaks with a child that %s: its parent hears when it is done after all",
+  async (_, end, counts) => {
+    const bench = start();
+    const wakes: number[] = [];
+    await bench.give("甲");
+    bench.end("甲", end);
+    wakes.push(bench.wakes.length);
+    await bench.speakWith("甲", { outcomeStatus: "failed" });
+    wakes.push(bench.wakes.length);
+    await bench.speakWith("甲");
+    wakes.push(bench.wakes.length);
+    expect(wakes).toEqual(counts);
+    if (counts[2] > counts[1]) expect(bench.wakes.at(-1)).toMatch(/已完成\n- 用户在这个子会话里让它继续[^]*甲又好了/);
+  },
+);
+
+test("who knows a result that is taken back in the child hears so once, and not when it is there again before", async () => {
+  const { give, end, rewindChild, delegations, call } = start();
+  const news = () => delegations.companion.takeNews!("parent");
+  const result = async () => {
+    const { delegations: all } = (await call("list_delegations")) as never as { delegations: object[] };
+    return all[0];
+  };
+  await give("甲");
+  end("甲", { runId: "一" });
+  rewindChild("甲", "files", "一");
+  expect(await result()).toMatchObject({ status: "completed", resultSummary: /^甲好了\n\n（用户后来撤回了/ });
+  rewindChild("甲", "files", "一", true);
+  expect(news()).toBe("");
+  rewindChild("甲", "conversation", "一");
+  expect(await result()).toMatchObject({ status: "interrupted", resultSummary: /不再成立/ });
+  expect([news(), news()]).toEqual([expect.stringMatching(/结果变了[^]*甲[^]*不再成立/), ""]);
+});
+
 test("children whose order was taken back go on when it is there again", async () => {
   const { give, takeBack, bringBack, turns, stops, end, wakes } = start();
   await give("做着");
@@ -262,6 +325,20 @@ test("they also go on when the host was started anew in between", async () => {
   await vi.waitFor(() => expect(turns.get("做着")?.[0].userMessage).toContain("请从中断的地方继续"));
   again();
   expect(stops).toEqual(["做着 parent_cancel"]);
+});
+
+test("what a child had brought before its parent could hear of it is read after a restart, once", async () => {
+  const { give, end, records } = start();
+  await give("做完了");
+  await give("做着");
+  end("做完了");
+  const next = () => {
+    const { delegations } = start({ records });
+    delegations.settleInterrupted();
+    return delegations.companion.takeNews!("parent");
+  };
+  expect(next()).toMatch(/随之中断[^]*- 做着（[^]*### 做完了[^]*做完了好了/);
+  expect(next()).toBe("");
 });
 
 test("an agent that hands out work each time it is woken comes to rest until somebody speaks to it", async () => {

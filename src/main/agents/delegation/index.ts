@@ -56,7 +56,7 @@ export function createDelegations(ports: DelegationPorts) {
         !isKnown &&
         (isStoppedByPerson || cancelRequested === "parent_cancel"),
     );
-    for (const delegation of stopped) delegation.isKnown = true;
+    for (const delegation of stopped) records.noteKnown(delegation, true);
     return buildStoppedNews(
       stopped.map(({ id: delegationId, childId, isStoppedByPerson }) => {
         return { delegationId, isStoppedByPerson, title: sessions.getSession(childId)?.title ?? "" };
@@ -65,7 +65,7 @@ export function createDelegations(ports: DelegationPorts) {
   }
 
   function goOnWithTask(child: StoredAgentSession, runId: string) {
-    const delegation = records.ofSession(child);
+    const delegation = records.knownChild(child);
     const tellParent = delegation?.isSubtask ? workers.goOnWithPerson(delegation, runId) : undefined;
     if (!delegation || !tellParent) return undefined;
     const { parentId } = delegation;
@@ -107,7 +107,7 @@ export function createDelegations(ports: DelegationPorts) {
   async function bringBack(delegation: Delegation, { wasRunning, wasKnown }: NonNullable<Delegation["takenBack"]>) {
     const { id, parentId, callId } = delegation;
     if (!wasRunning) {
-      delegation.isKnown = wasKnown;
+      records.noteKnown(delegation, wasKnown);
       workers.readAgain(delegation);
       return wakeParent(parentId);
     }
@@ -138,18 +138,18 @@ export function createDelegations(ports: DelegationPorts) {
       if (kept.has(callId)) {
         delegation.takenBack = undefined;
         if (!takenBack) continue;
-        if (takenBack.wasRunning) workers.note(delegation.childId, { delegationTakenBack: undefined });
+        if (takenBack.wasRunning) records.note(delegation.childId, { delegationTakenBack: undefined });
         void bringBack(delegation, takenBack);
       } else if (!takenBack) {
         const wasRunning = isRunning(delegation) && cancelRequested === undefined;
         delegation.takenBack = { wasRunning, wasKnown };
         if (isRunning(delegation)) workers.stop(delegation, "parent_cancel");
         else workers.readAgain(delegation);
-        delegation.isKnown = true;
+        records.noteKnown(delegation, true);
         // The host may be another one by the time that the order is there again.
         const { unread } = delegation;
         if (wasRunning)
-          workers.note(delegation.childId, { delegationTakenBack: { callId, ...(unread && { unread }) } });
+          records.note(delegation.childId, { delegationTakenBack: { callId, ...(unread && { unread }) } });
       }
     }
   }
@@ -158,7 +158,7 @@ export function createDelegations(ports: DelegationPorts) {
   function followChild({ sessionId, turns }: SessionRewind): void {
     const child = sessions.getSession(sessionId);
     const { executionRunId } = child?.delegationResult ?? {};
-    const delegation = executionRunId && turns.runIds.includes(executionRunId) && records.ofSession(child!);
+    const delegation = executionRunId && turns.runIds.includes(executionRunId) && records.knownChild(child!);
     if (!delegation) return;
     workers.readAgain(delegation);
     plan.changed(delegation.parentId, delegation.id, delegation.status);
@@ -242,6 +242,9 @@ export function createDelegations(ports: DelegationPorts) {
         if (session.parentSessionId && !session.delegationTakenBack)
           cutOff.set(parentId, [...(cutOff.get(parentId) ?? []), session]);
       }
+      // Those that are known here wait for their parent's next turn.
+      for (const session of sessions.listSessions(true))
+        if (session.delegationResult?.isUntold) records.knownChild(session);
       for (const [parentId, children] of cutOff) {
         if (!sessions.getSession(parentId)) continue;
         const message = `${children.length} 个子会话因 Riziro 退出而中断；发送消息即可继续`;

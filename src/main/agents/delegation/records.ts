@@ -73,7 +73,9 @@ export const isRunning = ({ status }: Delegation) => status === "running";
 export const parentOf = ({ sourceSessionId, parentSessionId }: StoredAgentSession) =>
   sourceSessionId ?? parentSessionId ?? undefined;
 
-export function createDelegationRecords(sessions: Pick<Sessions, "getSession" | "listSessions" | "takenBackIn">) {
+export function createDelegationRecords(
+  sessions: Pick<Sessions, "getSession" | "listSessions" | "updateSession" | "takenBackIn">,
+) {
   const delegations = new Map<string, Delegation>();
   const listeners = new Set<() => void>();
 
@@ -103,7 +105,8 @@ export function createDelegationRecords(sessions: Pick<Sessions, "getSession" | 
       sourceRunId: sourceRunId ?? undefined,
       startedAt: createdAt,
       completedAt: updatedAt,
-      isKnown: true,
+      isKnown: !delegationResult?.isUntold,
+      isHeldBack: delegationResult?.isUntold === true,
       isOfEarlierHost: true,
       callId: callId ?? delegationResult?.callId,
       ...(callId !== undefined && { unread, takenBack: { wasRunning: true, wasKnown: false } }),
@@ -128,24 +131,38 @@ export function createDelegationRecords(sessions: Pick<Sessions, "getSession" | 
     return current(parentId);
   }
 
+  /** Those of which the parent's agent knows: the turn that had others made is taken back. */
+  function known(parentId: string): Delegation[] {
+    const { callIds, runIds } = sessions.takenBackIn(parentId, "conversation");
+    return all(parentId).filter(({ childId, madeBy = "" }) => {
+      const { sourceRunId } = sessions.getSession(childId) ?? {};
+      return !callIds.has(madeBy) && !runIds.has(sourceRunId ?? "");
+    });
+  }
+
+  /** In a child's record, for the next host. */
+  function note(childId: string, patch: Partial<StoredAgentSession>): void {
+    if (sessions.getSession(childId)) sessions.updateSession(childId, patch, { inPassing: true, isSoon: true });
+  }
+
   return {
+    note,
+    /** Whether the parent has heard how it has ended. */
+    noteKnown(delegation: Delegation, isKnown: boolean): void {
+      delegation.isKnown = isKnown;
+      const { delegationResult: result } = sessions.getSession(delegation.childId) ?? {};
+      if (result && Boolean(result.isUntold) === isKnown)
+        note(delegation.childId, { delegationResult: { ...result, isUntold: !isKnown } });
+    },
     current,
     all,
+    known,
     resultOf,
-    /** Those of which the parent's agent knows: the turn that had others made is taken back. */
-    known(parentId: string): Delegation[] {
-      const { callIds, runIds } = sessions.takenBackIn(parentId, "conversation");
-      return all(parentId).filter(({ childId, madeBy = "" }) => {
-        const { sourceRunId } = sessions.getSession(childId) ?? {};
-        return !callIds.has(madeBy) && !runIds.has(sourceRunId ?? "");
-      });
-    },
-    /** Also of a child that an earlier host has left. */
-    ofSession(child: StoredAgentSession): Delegation | undefined {
+    /** Also of a child that an earlier host has left, as long as its parent knows of it. */
+    knownChild(child: StoredAgentSession): Delegation | undefined {
       const parentId = parentOf(child);
-      return child.sourceDelegationId && parentId
-        ? all(parentId).find(({ childId }) => childId === child.id)
-        : undefined;
+      const isDelegated = child.sourceDelegationId && parentId;
+      return isDelegated ? known(parentId).find(({ childId }) => childId === child.id) : undefined;
     },
     running: () => [...delegations.values()].filter(isRunning),
     ofChild: (childId: string) => [...delegations.values()].find((each) => each.childId === childId),

@@ -97,7 +97,7 @@ export const buildChangedNews = (ended: readonly EndedWork[]): string =>
 /** For an agent that was told to rest before it knew of them. */
 export const buildHeldBackNews = (ended: readonly EndedWork[]): string =>
   [
-    "用户让你停下时，你还不知道这些协作子会话的结果。用户要求继续时再使用它们；核验子会话的结论，不要把未验证内容当作事实。",
+    "这些协作子会话已经结束，你还不知道它们的结果。用户要求继续时再使用它们；核验子会话的结论，不要把未验证内容当作事实。",
     ...blocksOf(ended),
   ].join("\n\n");
 

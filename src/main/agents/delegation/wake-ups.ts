@@ -103,7 +103,7 @@ export function createWakeUps(
         status,
         summary,
       })),
-      mark: (isHeard) => unknown.forEach((delegation) => (delegation.isKnown = isHeard)),
+      mark: (isHeard) => unknown.forEach((delegation) => records.noteKnown(delegation, isHeard)),
     };
   }
 
@@ -217,7 +217,7 @@ export function createWakeUps(
       const heldBack = records
         .current(parentId)
         .filter((each) => each.isHeldBack && !each.isKnown && !isRunning(each) && each.status !== "cancelled");
-      for (const delegation of heldBack) delegation.isKnown = true;
+      for (const delegation of heldBack) records.noteKnown(delegation, true);
       return heldBack.length > 0 ? buildHeldBackNews(heldBack.map(resultOf)) : "";
     },
     spokenTo(parentId: string): void {

@@ -66,6 +66,7 @@ export function createWorkers(
     return { ...parent, workspaceId: parent.workspaceId };
   }
 
+  const { note } = records;
   let isClosed = false;
 
   /** As it is at this moment: the person may have changed it since the turn began. */
@@ -92,8 +93,15 @@ export function createWorkers(
       blockedEvents: [],
     });
     try {
-      const { callId } = delegation;
-      const delegationResult = summary && { summary, updatedAt: Date.now(), status, executionRunId, callId };
+      const { callId, isKnown } = delegation;
+      const result = {
+        updatedAt: Date.now(),
+        status,
+        executionRunId,
+        callId,
+        isUntold: delegation.isSubtask && !isKnown,
+      };
+      const delegationResult = summary && { summary, ...result };
       note(delegation.childId, { delegationStatus: status, ...(delegationResult && { delegationResult }) });
     } catch (cause) {
       console.error(`[协作] 子会话的结果未能保存: delegationId=${delegation.id}`, cause);
@@ -101,10 +109,6 @@ export function createWorkers(
     plan.changed(delegation.parentId, delegation.id, isStoppedByPerson ? "cancelled" : status);
     records.changed();
     ended(delegation);
-  }
-
-  function note(sessionId: string, patch: Partial<StoredAgentSession>): void {
-    if (sessions.getSession(sessionId)) sessions.updateSession(sessionId, patch, { inPassing: true, isSoon: true });
   }
 
   /**
@@ -303,7 +307,6 @@ export function createWorkers(
   }
 
   return {
-    note,
     isInLine,
     checkParent: (parentId: string) => void knownParent(parentId, 0),
 
@@ -317,7 +320,7 @@ export function createWorkers(
       const found = parent && taskKey && !input.forceNew ? findByTaskKey(parent, taskKey) : undefined;
       if (!found) return { delegation: create(parentId, { ...input, taskKey }, callId), reused: false };
       checkReuse(found.child, input);
-      if (!isRunning(found.delegation)) found.delegation.isKnown = true;
+      if (!isRunning(found.delegation)) records.noteKnown(found.delegation, true);
       return { delegation: found.delegation, reused: true };
     },
 
@@ -349,15 +352,15 @@ export function createWorkers(
      * What its agent does not get done now either is no news to the parent.
      */
     goOnWithPerson(delegation: Delegation, triggerId: string): ((completion: RunCompletion) => void) | undefined {
-      const { isWithPerson, status, cancelRequested, takenBack } = delegation;
+      const { isWithPerson, isStoppedByPerson, status, cancelRequested, takenBack } = delegation;
       const isUndone = status !== "completed" && cancelRequested !== "delegation_cancel";
       if (takenBack || !(isRunning(delegation) ? isWithPerson : isUndone)) return undefined;
       reopen(delegation, { triggerId, isWithPerson: true });
       return (completion) => {
         if (delegation.triggerId !== triggerId) return;
-        if (statusOfCompletion(completion) === "completed")
-          Object.assign(delegation, { isKnown: false, isHeldBack: false });
-        end(delegation, completion);
+        const isDone = statusOfCompletion(completion) === "completed";
+        if (isDone) Object.assign(delegation, { isKnown: false, isHeldBack: false });
+        end(delegation, isDone || !isStoppedByPerson ? completion : { ...completion, stoppedByUser: true });
       };
     },
 
