@@ -15,23 +15,29 @@ const say = (text: string) => steps({ say: text });
 const collaborate = (name: string, input: object) => steps({ call: `mcp__collaboration__${name}`, with: input });
 
 function driverOf(host: AgentHost) {
-  const { page, sessionId, channelId } = host;
+  const { sessionId, channelId } = host;
   const children = async () =>
-    (await page.call("agent:list-sessions")).filter(({ parentSessionId }) => parentSessionId === sessionId);
-  const log = async (id: string) => (await page.call("agent:get-sdk-messages", id, { tail: 100 })).messages;
+    (await host.page.call("agent:list-sessions")).filter(({ parentSessionId }) => parentSessionId === sessionId);
+  const log = async (id: string) => (await host.page.call("agent:get-sdk-messages", id, { tail: 100 })).messages;
   return {
     children,
     child: async () => (await children()).at(-1)!,
     promptsOf: async (id: string) => (await log(id)).flatMap((message) => promptTextOf(message) ?? []),
-    isIdle: async (id: string) => !(await page.call("agent:get-session-activity", id)),
+    isIdle: async (id: string) => !(await host.page.call("agent:get-session-activity", id)),
     async tell(id: string, userMessage: string): Promise<string> {
       const uuid = randomUUID();
-      await page.call("agent:send-message", { sessionId: id, userMessage, channelId, modelId: "riziro-small", uuid });
+      await host.page.call("agent:send-message", {
+        sessionId: id,
+        userMessage,
+        channelId,
+        modelId: "riziro-small",
+        uuid,
+      });
       return uuid;
     },
     async undoLast(id: string): Promise<void> {
-      const [{ recoveryId, revision }] = (await page.call("agent:rewind-recoveries", id)) as [never];
-      await page.call("agent:rewind-undo", { sessionId: id, recoveryId, expectedRevision: revision });
+      const [{ recoveryId, revision }] = (await host.page.call("agent:rewind-recoveries", id)) as [never];
+      await host.page.call("agent:rewind-undo", { sessionId: id, recoveryId, expectedRevision: revision });
     },
   };
 }
@@ -80,8 +86,11 @@ test.for<AgentRuntime>(["pi", "claude"])(
     expect(results(gone)).not.toContain("写好了三十七页");
     expect(gone).toContain("原来的结果不再成立");
     expect((await child()).delegationStatus).toBe("interrupted");
+    await host.restart({ isKilled: true });
     await undoLast(id);
-    expect(results(await look())).toContain("写好了三十七页");
+    const back = await look();
+    expect(results(back)).toContain("写好了三十七页");
+    expect([gone, back].map((body) => body.split("结果变了").length - 1)).toEqual([1, 2]);
     expect((await child()).delegationStatus).toBe("completed");
   },
 );

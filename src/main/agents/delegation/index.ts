@@ -14,7 +14,7 @@ import { createDelegationRecords, isOpen, isRunning, parentOf, type BlockedEvent
 import { createPlan } from "./plan";
 import type { SessionRewind, StoredAgentSession } from "../../workplace/sessions";
 import type { DelegationPorts } from "./ports";
-import { BROUGHT_BACK, buildCutOffNews, buildStoppedNews, interruptionNotice } from "./texts";
+import { BROUGHT_BACK, buildCutOffNews, buildStoppedNews, interruptionNotice, RESULT_TAKEN_BACK } from "./texts";
 import { createViews } from "./views";
 import { waitForDelegations } from "./waiting";
 import { createWakeUps } from "./wake-ups";
@@ -155,12 +155,17 @@ export function createDelegations(ports: DelegationPorts) {
   }
 
   /** The person has taken back what a child had done, or has it there again. */
-  function followChild({ sessionId, turns }: SessionRewind): void {
+  function followChild({ sessionId, isUndo, turns }: SessionRewind): void {
     const child = sessions.getSession(sessionId);
-    const { executionRunId } = child?.delegationResult ?? {};
-    const delegation = executionRunId && turns.runIds.includes(executionRunId) && records.knownChild(child!);
+    const { executionRunId, summary } = child?.delegationResult ?? {};
+    if (!child || !executionRunId || !turns.runIds.includes(executionRunId)) return;
+    // Of a child that an earlier host has left only this can be told.
+    const before = isUndo ? RESULT_TAKEN_BACK : summary;
+    const former = records.ofChild(sessionId)?.resultSummary ?? before;
+    const delegation = records.knownChild(child);
     if (!delegation) return;
     workers.readAgain(delegation);
+    if (delegation.isKnown) delegation.formerSummary ??= former;
     plan.changed(delegation.parentId, delegation.id, delegation.status);
   }
 

@@ -369,8 +369,6 @@ export function createWorkers(
       const child = sessions.getSession(delegation.childId);
       if (!child?.delegationResult || isRunning(delegation)) return;
       const result = records.resultOf(child);
-      if (delegation.isKnown && result.resultSummary !== delegation.resultSummary)
-        delegation.formerSummary ??= delegation.resultSummary;
       Object.assign(delegation, result);
       note(child.id, { delegationStatus: result.status });
     },
