@@ -62,7 +62,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
   sessions.addSessionData({
     kind: "后台任务",
     onMove: "stays",
-    onFork: "nothing",
+    onFork: processes.passOn,
     comesFrom: { turns: "noted with them", follow: processes.followHistory },
   });
   const contextUsage = createContextUsage(sessions);

@@ -35,7 +35,7 @@ export function wireDelegation(areas: Areas) {
   });
   const reminders = createPlanReminders(graphs);
   const isKnown = (sessionId: string) => sessions.getSession(sessionId) !== undefined;
-  registerTaskGraphHandlers(desktop.messages, graphs, isKnown, reminders.changedByHand);
+  registerTaskGraphHandlers(desktop.messages, graphs, isKnown, reminders.changed);
   // The graph's file lies beside the session's log, and goes with it.
   sessions.addSessionData({
     kind: "任务图",
@@ -43,7 +43,11 @@ export function wireDelegation(areas: Areas) {
     onFork: ({ sourceSessionId, newSessionId, cutAt }) => graphs.fork(sourceSessionId, newSessionId, cutAt),
     comesFrom: {
       turns: "noted with them",
-      follow: ({ sessionId, conversation }) => conversation && graphs.followHistory(sessionId, conversation.cutAt),
+      async follow({ sessionId, conversation }) {
+        if (!conversation) return;
+        await graphs.followHistory(sessionId, conversation.cutAt);
+        reminders.changed(sessionId);
+      },
     },
   });
   approvals.follow(delegations.hearRequest);

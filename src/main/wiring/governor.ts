@@ -21,7 +21,11 @@ export function wireGovernor(areas: Areas, { graphs }: { graphs: TaskGraphs }) {
     kind: "Du Vuzuzod 账本",
     onMove: "stays",
     onFork: ({ sourceSessionId, newSessionId, cutAt }) => governor.forkLog(sourceSessionId, newSessionId, cutAt),
-    comesFrom: { turns: "noted with them" },
+    // Whoever shows it asks again.
+    comesFrom: {
+      turns: "noted with them",
+      follow: ({ sessionId }) => runs.emitEvent(sessionId, { type: "task_graph_changed" }),
+    },
   });
   sessions.addSessionData({
     kind: "回溯进度",

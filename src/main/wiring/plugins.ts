@@ -132,7 +132,7 @@ function conversations({ chat, core, sessions, services }: Areas): Some<"latestM
 }
 
 function workspaces(
-  { core, sessions, files, agentSetup, runs }: Areas,
+  { core, sessions, files, agentSetup }: Areas,
   needs: PluginsNeeds,
 ): Some<
   | "listWorkspaces"
@@ -144,16 +144,6 @@ function workspaces(
   | "coreHasData"
   | "tellAgent"
 > {
-  const news = new Map<string, string[]>();
-  runs.addCompanion({
-    name: "插件",
-    begin: () => undefined,
-    takeNews(sessionId) {
-      const told = news.get(sessionId) ?? [];
-      news.delete(sessionId);
-      return told.map(escapeMarkup).join("\n");
-    },
-  });
   return {
     listWorkspaces: sessions.listWorkspaces,
     folderOfWorkspace(id) {
@@ -177,7 +167,7 @@ function workspaces(
       };
     },
     coreHasData: core.hasData,
-    tellAgent: (sessionId, text) => void news.set(sessionId, [...(news.get(sessionId) ?? []), text]),
+    tellAgent: (sessionId, text) => sessions.news.add(sessionId, { text: escapeMarkup(text) }),
     isSessionOf: (sessionId, workspaceId) => sessions.getSession(sessionId)?.workspaceId === workspaceId,
   };
 }

@@ -1,5 +1,6 @@
 /** What a message tells: who speaks in it, what was said, called and used. */
 import { followRefusals } from "../failures/refused-content";
+import { normalizeMessageProvenance } from "../provenance";
 import { textsIn } from "../texts-in";
 import type { SDKAssistantMessage, SDKMessage, SDKSystemMessage, SDKTokenUsage } from "./sdk-message";
 
@@ -72,6 +73,10 @@ export function timeOfCut(log: readonly SDKMessage[], keptCount: number): number
   if (keptCount === log.length) return Date.now();
   return Math.max(log[keptCount - 1]?._createdAt ?? 0, (log[keptCount]!._createdAt ?? 0) - 1);
 }
+
+/** The run of which a stored message is. */
+export const runOf = (message: SDKMessage): string | undefined =>
+  normalizeMessageProvenance(message._provenance)?.runId;
 
 /** What was used since the last message that tells of it. A turn ends with one, also when it is cut short. */
 export const usageToldBy = (message: SDKMessage): SDKTokenUsage | undefined =>

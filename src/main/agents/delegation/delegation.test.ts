@@ -5,7 +5,7 @@ import type { RunCompletion } from "@riziro/shared/messages";
 import { MAX_RUNNING_DELEGATIONS } from "@riziro/shared/sessions";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createDelegations, type DelegationPorts } from ".";
-import type { SessionDataRow, SessionRewind, StoredAgentSession } from "../../workplace/sessions";
+import type { News, SessionDataRow, SessionRewind, StoredAgentSession } from "../../workplace/sessions";
 import { resolveDelegationPlacement } from "./placement";
 import { buildCollaboratorPrompt } from "./texts";
 
@@ -20,6 +20,8 @@ const channel = {
 
 /** All orders of a test come with it. */
 const ORDER = "t";
+
+const wordsOf = (news: readonly News[]) => news.map(({ frame = [], text }) => [...frame, text].join("\n")).join("\n");
 
 type Turn = Parameters<DelegationPorts["runs"]["deliver"]>;
 
@@ -68,6 +70,7 @@ function start({
           ? { runIds: new Set(), callIds: gone }
           : { runIds: new Set(goneRuns[part]), callIds: new Set() },
       appendMessages: (_: string, said: SDKMessage[]) => void notices.push(...said),
+      news: { noteTold: () => {} },
       addSessionData: ({ comesFrom }: SessionDataRow) =>
         (follow = typeof comesFrom === "object" && "follow" in comesFrom ? comesFrom.follow : undefined),
     },
@@ -206,7 +209,7 @@ test("the parent wakes once, when the last has ended, also when that one was cal
 test("nobody goes on with what the person has stopped, and its parent hears of it", async () => {
   const { give, end, wakes, call, delegations } = start();
   const stopped = { outcomeStatus: "stopped", stoppedByUser: true } as const;
-  const news = () => delegations.companion.takeNews!("parent");
+  const news = () => wordsOf(delegations.companion.takeNews!("parent"));
   await give("甲");
   end("甲", stopped);
   expect(wakes).toEqual([]);
@@ -228,7 +231,7 @@ test("children that are called off wake nobody, also not after a rest, and what 
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { delegations, give, end, failWake, wakes } = start();
-  const news = () => delegations.companion.takeNews!("parent");
+  const news = () => wordsOf(delegations.companion.takeNews!("parent"));
   await give("甲");
   end("甲");
   failWake();
@@ -281,7 +284,7 @@ test.each([
 
 test("who knows a result that is taken back in the child hears so once, and not when it is there again before", async () => {
   const { give, end, rewindChild, delegations, call } = start();
-  const news = () => delegations.companion.takeNews!("parent");
+  const news = () => wordsOf(delegations.companion.takeNews!("parent"));
   const result = async () => {
     const { delegations: all } = (await call("list_delegations")) as never as { delegations: object[] };
     return all[0];
@@ -335,7 +338,7 @@ test("what a child had brought before its parent could hear of it is read after 
   const next = () => {
     const { delegations } = start({ records });
     delegations.settleInterrupted();
-    return delegations.companion.takeNews!("parent");
+    return wordsOf(delegations.companion.takeNews!("parent"));
   };
   expect(next()).toMatch(/随之中断[^]*- 做着（[^]*### 做完了[^]*做完了好了/);
   expect(next()).toBe("");
@@ -526,9 +529,9 @@ test("after a restart nothing is running, both the person and the agent are told
   delegations.settleInterrupted();
   expect(notices).toMatchObject([{ message: "1 个子会话因 Riziro 退出而中断；发送消息即可继续" }]);
   expect([
-    delegations.companion.takeNews!("parent").includes("旧（委派 ID：d）"),
+    wordsOf(delegations.companion.takeNews!("parent")).includes("旧（委派 ID：d）"),
     delegations.companion.takeNews!("parent"),
-  ]).toEqual([true, ""]);
+  ]).toEqual([true, []]);
   expect(await call("list_delegations")).toMatchObject({ runningCount: 0, delegations: [{ status: "interrupted" }] });
   expect(await call("stop_delegation", { delegationId: "d" })).toMatchObject({
     stopped: false,

@@ -5,16 +5,22 @@
  * they stand in line.
  */
 import { setTimeout as delay } from "node:timers/promises";
-import { paragraphs } from "@riziro/agent-core/markup";
 import type { WorkTime } from "@riziro/agent-core/run-limits";
 import type { ApprovalEvent } from "@riziro/shared/messages";
 import type { TurnCompanion } from "../runs";
 import { createCollaborationTools } from "./agent-tools";
 import { createDelegationRecords, isOpen, isRunning, parentOf, type BlockedEvent, type Delegation } from "./records";
 import { createPlan } from "./plan";
-import type { SessionRewind, StoredAgentSession } from "../../workplace/sessions";
+import type { News, SessionFork, SessionRewind, StoredAgentSession } from "../../workplace/sessions";
 import type { DelegationPorts } from "./ports";
-import { BROUGHT_BACK, buildCutOffNews, buildStoppedNews, interruptionNotice, RESULT_TAKEN_BACK } from "./texts";
+import {
+  BROUGHT_BACK,
+  interruptionNotice,
+  newsOfCutOff,
+  newsOfLeftWithSource,
+  newsOfStopped,
+  RESULT_TAKEN_BACK,
+} from "./texts";
 import { createViews } from "./views";
 import { waitForDelegations } from "./waiting";
 import { createWakeUps } from "./wake-ups";
@@ -48,7 +54,7 @@ export function createDelegations(ports: DelegationPorts) {
     if (running.length > 0) console.info(`[协作] 已级联停止 ${running.length} 个协作子会话 (父会话: ${parentId})`);
   }
 
-  function newsOfStopped(parentId: string): string {
+  function stoppedOf(parentId: string): News[] {
     const stopped = subtasksOf(parentId).filter(
       ({ status, isKnown, isStoppedByPerson, cancelRequested }) =>
         // A child that was just done has something to tell.
@@ -57,9 +63,9 @@ export function createDelegations(ports: DelegationPorts) {
         (isStoppedByPerson || cancelRequested === "parent_cancel"),
     );
     for (const delegation of stopped) records.noteKnown(delegation, true);
-    return buildStoppedNews(
-      stopped.map(({ id: delegationId, childId, isStoppedByPerson }) => {
-        return { delegationId, isStoppedByPerson, title: sessions.getSession(childId)?.title ?? "" };
+    return newsOfStopped(
+      stopped.map(({ id: delegationId, childId, callId, isStoppedByPerson }) => {
+        return { delegationId, callId, isStoppedByPerson, title: sessions.getSession(childId)?.title ?? "" };
       }),
     );
   }
@@ -78,12 +84,7 @@ export function createDelegations(ports: DelegationPorts) {
     takeNews(parentId) {
       const children = cutOff.get(parentId) ?? [];
       cutOff.delete(parentId);
-      return paragraphs(
-        children.length > 0 && buildCutOffNews(children),
-        newsOfStopped(parentId),
-        takeChanged(parentId),
-        takeHeldBack(parentId),
-      );
+      return [...newsOfCutOff(children), ...stoppedOf(parentId), ...takeChanged(parentId), ...takeHeldBack(parentId)];
     },
     callOff(sessionId) {
       const delegation = records.ofChild(sessionId);
@@ -176,11 +177,22 @@ export function createDelegations(ports: DelegationPorts) {
       sessions.updateSession(session.id, NO_DELEGATION, { inPassing: true });
     }
   }
+  /** Children go on with their work for the session that has sent them out. */
+  function passOn({ sourceSessionId, newSessionId, callIds }: SessionFork): void {
+    const open = subtasksOf(sourceSessionId).filter(
+      ({ callId = "", isKnown, status }) => callIds.has(callId) && (status === "running" || !isKnown),
+    );
+    const news = open.map(({ id: delegationId, childId, callId }) => {
+      return { delegationId, callId, title: sessions.getSession(childId)?.title ?? "" };
+    });
+    sessions.news.add(newSessionId, ...newsOfLeftWithSource(news));
+  }
+
   sessions.addSessionData({
     kind: "委派",
     onMove: "stays",
     remove: ({ id }) => releaseIndependent(id),
-    onFork: "nothing",
+    onFork: passOn,
     comesFrom: {
       turns: "noted with them",
       follow(rewind) {

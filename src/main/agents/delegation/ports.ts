@@ -19,6 +19,7 @@ export interface DelegationPorts {
     | "appendMessages"
     | "addSessionData"
     | "takenBackIn"
+    | "news"
   >;
   runs: Pick<Runs, "deliver" | "ownerOf" | "isReady" | "isAtLimit">;
   presets: Pick<Presets, "policyOf" | "forChild" | "choicesForChild">;

@@ -1,9 +1,8 @@
 /** What agents read about the work that they share. */
 import { randomUUID } from "node:crypto";
-import { paragraphs } from "@riziro/agent-core/markup";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { DelegationStatus } from "@riziro/shared/sessions";
-import type { StoredAgentSession } from "../../workplace/sessions";
+import type { News, StoredAgentSession } from "../../workplace/sessions";
 import type { BlockedEvent, Delegation } from "./records";
 import { shortened } from "./outcome";
 
@@ -74,6 +73,9 @@ const STATUS_LABELS: Record<DelegationStatus, string> = {
 };
 const LONGEST_MESSAGE = 60_000;
 
+/** The call that has sent them out: who does not know of it need not hear of them. */
+type Ordered = Pick<Delegation, "callId">;
+
 interface EndedWork extends Outcome {
   isWithPerson?: boolean;
   title: string;
@@ -91,15 +93,22 @@ export function buildDelegationsFinishedMessage(ended: readonly EndedWork[]): st
 }
 
 /** For an agent that knows other results. */
-export const buildChangedNews = (ended: readonly EndedWork[]): string =>
-  ["这些协作子会话的结果变了。以这里的为准，不要再依据你原来知道的：", ...blocksOf(ended)].join("\n\n");
+export const newsOfChanged = (ended: readonly (EndedWork & Ordered)[]): News[] =>
+  newsOfResults(ended, "这些协作子会话的结果变了。以这里的为准，不要再依据你原来知道的：");
 
-/** For an agent that was told to rest before it knew of them. */
-export const buildHeldBackNews = (ended: readonly EndedWork[]): string =>
-  [
+/** For an agent that was told to rest before it knew of them, or whose turn with these results was taken back. */
+export const newsOfHeldBack = (ended: readonly (EndedWork & Ordered)[]): News[] =>
+  newsOfResults(
+    ended,
     "这些协作子会话已经结束，你还不知道它们的结果。用户要求继续时再使用它们；核验子会话的结论，不要把未验证内容当作事实。",
-    ...blocksOf(ended),
-  ].join("\n\n");
+  );
+
+const newsOfResults = (ended: readonly (EndedWork & Ordered)[], heading: string): News[] =>
+  blocksOf(ended).map((text, place) => ({
+    text: `\n${text}`,
+    frame: [heading],
+    about: { callId: ended[place]!.callId },
+  }));
 
 function blocksOf(ended: readonly EndedWork[]): string[] {
   // Each result keeps its share, so that none is cut off by the others' length.
@@ -148,24 +157,44 @@ export const buildBlockedMessage = (blocks: readonly string[]): string =>
   ["协作子会话在等待回答，它们的工作停在这里：", ...blocks, BLOCKED_NOTE].join("\n\n");
 
 /** For an agent whose children an earlier host has taken along. */
-export const buildCutOffNews = (children: readonly StoredAgentSession[]): string =>
-  [
-    "Riziro 曾经退出，你派出的这些协作子会话随之中断，没有结果。用户还需要时，用 continue_delegation 让它们继续：",
-    ...children.map(({ title, sourceDelegationId }) => `- ${title}（委派 ID：${sourceDelegationId}）`),
-  ].join("\n");
+const lineOf = ({ title, delegationId }: Pick<EndedWork, "title" | "delegationId">) =>
+  `- ${title}（委派 ID：${delegationId}）`;
+
+export const newsOfCutOff = (children: readonly StoredAgentSession[]): News[] =>
+  children.map(({ title, sourceDelegationId, sourceRunId }) => ({
+    text: lineOf({ title, delegationId: sourceDelegationId ?? "" }),
+    frame: [
+      "Riziro 曾经退出，你派出的这些协作子会话随之中断，没有结果。用户还需要时，用 continue_delegation 让它们继续：",
+    ],
+    about: { runId: sourceRunId ?? undefined },
+  }));
+
+export const newsOfLeftWithSource = (
+  children: readonly (Pick<EndedWork, "title" | "delegationId"> & Ordered)[],
+): News[] =>
+  children.map((child) => ({
+    text: lineOf(child),
+    frame: [
+      "这些协作子会话属于分叉前的会话：结果只交给那里，不会来到这里。这里需要同样的工作时，重新派出，或请用户引用那个会话：",
+    ],
+    about: { callId: child.callId },
+  }));
 
 /** For an agent whose children have ended without a word: nobody is woken by what the person has stopped. */
-export function buildStoppedNews(stopped: readonly Pick<EndedWork, "title" | "delegationId" | "isStoppedByPerson">[]) {
-  const block = (heading: string, isStoppedByPerson: boolean) => {
-    const listed = stopped.filter((each) => Boolean(each.isStoppedByPerson) === isStoppedByPerson);
-    const lines = listed.map(({ title, delegationId }) => `- ${title}（委派 ID：${delegationId}）`);
-    return lines.length > 0 && [heading, ...lines].join("\n");
-  };
-  return paragraphs(
-    block("用户停止了你派出的这些协作子会话。除非用户要求，不要继续它们，也不要另找人去做：", true),
-    block("你的上一轮停止时，这些协作子会话随之停止。用户还需要时，用 continue_delegation 让它们继续：", false),
-  );
-}
+export const newsOfStopped = (
+  stopped: readonly (Pick<EndedWork, "title" | "delegationId" | "isStoppedByPerson"> & Ordered)[],
+): News[] =>
+  stopped
+    .toSorted((one, other) => Number(other.isStoppedByPerson ?? false) - Number(one.isStoppedByPerson ?? false))
+    .map((each) => ({
+      text: lineOf(each),
+      frame: [
+        each.isStoppedByPerson
+          ? "用户停止了你派出的这些协作子会话。除非用户要求，不要继续它们，也不要另找人去做："
+          : "你的上一轮停止时，这些协作子会话随之停止。用户还需要时，用 continue_delegation 让它们继续：",
+      ],
+      about: { callId: each.callId },
+    }));
 
 export const BROUGHT_BACK = "派发这项子任务的对话曾被用户撤回，现在已经恢复。请从中断的地方继续，完成这项子任务。";
 

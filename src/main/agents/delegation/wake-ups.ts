@@ -2,22 +2,24 @@
 import { randomUUID } from "node:crypto";
 import { hasFailedForNow, restBeforeAttempt } from "@riziro/agent-core/errors";
 import type { RunCompletion, TaskReturnReference } from "@riziro/shared/messages";
-import type { StoredAgentSession } from "../../workplace/sessions";
+import type { News, StoredAgentSession } from "../../workplace/sessions";
 import { isOpen, isRunning, type Delegation, type DelegationRecords } from "./records";
 import type { DelegationPorts } from "./ports";
 import {
   buildBlockedMessage,
-  buildChangedNews,
   buildDelegationsFinishedMessage,
-  buildHeldBackNews,
   formatBlockedEventBlock,
   interruptionNotice,
+  newsOfChanged,
+  newsOfHeldBack,
   NO_SUMMARY,
 } from "./texts";
 import { messageOf } from "./workers";
 
-interface News {
+interface WakeUpCall {
   message: string;
+  /** What of it is still to be told when the message goes with a rewind. */
+  lasting: readonly News[];
   about: Delegation;
   taskReturnReferences?: TaskReturnReference[];
   /** Whether the parent has heard of it. */
@@ -45,7 +47,7 @@ export function createWakeUps(
   const atLimit = new Set<string>();
   const titleOf = ({ childId }: Delegation) => sessions.getSession(childId)?.title ?? "";
 
-  function newsFor(parentId: string): News | undefined {
+  function newsFor(parentId: string): WakeUpCall | undefined {
     const subtasks = records.current(parentId).filter(({ isSubtask }) => isSubtask);
     if (subtasks.some(({ isReturning }) => isReturning)) return undefined;
     const running = subtasks.filter(isRunning);
@@ -58,6 +60,8 @@ export function createWakeUps(
     if (waiting.length === 0) return undefined;
     return {
       about: waiting[0]!.delegation,
+      // Whoever still waits for an answer says so when the parent looks.
+      lasting: [],
       message: buildBlockedMessage(
         waiting
           .sort((one, other) => one.event.createdAt - other.event.createdAt)
@@ -75,6 +79,7 @@ export function createWakeUps(
   }
 
   const resultOf = (delegation: Delegation) => ({
+    callId: delegation.callId,
     delegationId: delegation.id,
     title: titleOf(delegation),
     status: delegation.status,
@@ -87,7 +92,7 @@ export function createWakeUps(
         : (delegation.resultSummary ?? NO_SUMMARY),
   });
 
-  function newsOfEnds(subtasks: Delegation[]): News | undefined {
+  function newsOfEnds(subtasks: Delegation[]): WakeUpCall | undefined {
     const unknown = subtasks.filter(
       ({ isKnown, isHeldBack, status }) => !isKnown && !isHeldBack && status !== "cancelled",
     );
@@ -96,6 +101,7 @@ export function createWakeUps(
     const ended = unknown.map(resultOf);
     return {
       about: unknown[0]!,
+      lasting: newsOfHeldBack(ended),
       message: buildDelegationsFinishedMessage(ended),
       taskReturnReferences: ended.map(({ sessionId, title, status, summary }) => ({
         sessionId,
@@ -116,7 +122,7 @@ export function createWakeUps(
           ? "parent_active"
           : undefined;
 
-  function heard(parentId: string, news: News, completion: RunCompletion): void {
+  function heard(parentId: string, news: WakeUpCall, completion: RunCompletion): void {
     if (completion.backgroundTasksPending) return;
     const attempt = (rests.get(parentId)?.attempt ?? 0) + 1;
     rests.delete(parentId);
@@ -175,14 +181,16 @@ export function createWakeUps(
     if (count > MOST_IN_A_ROW + 1) return;
     inARow.set(parentId, count);
     if (count > MOST_IN_A_ROW) return sessions.appendMessages(parentId, [interruptionNotice(REST)]);
-    const { message: userMessage, about, taskReturnReferences } = news;
+    const { message: userMessage, about, lasting, taskReturnReferences } = news;
     news.mark(true);
+    const uuid = randomUUID();
     // The goal goes on after it, or tells of its own end.
     const actor = { type: "system" as const, ...(pursuesGoal(parentId) && { id: "goal" }) };
     runs
       .deliver(
         {
           sessionId: parentId,
+          uuid,
           userMessage,
           triggerId: randomUUID(),
           initiator: "delegation",
@@ -193,6 +201,7 @@ export function createWakeUps(
         },
         { source: "delegation", onComplete: (completion) => heard(parentId, news, completion) },
       )
+      .then(() => sessions.news.noteTold(parentId, uuid, ...lasting))
       .catch((error: unknown) => {
         news.mark(false);
         failed(parentId, error);
@@ -207,18 +216,18 @@ export function createWakeUps(
         delegation.isHeldBack = delegation.isSubtask && !delegation.isKnown;
     },
     /** Of the children whose results the parent knows, and that have others now. */
-    takeChanged(parentId: string): string {
+    takeChanged(parentId: string): News[] {
       const told = records.current(parentId).filter(({ formerSummary }) => formerSummary !== undefined);
       const changed = told.filter((each) => !each.takenBack && each.formerSummary !== each.resultSummary);
       for (const delegation of told) delegation.formerSummary = undefined;
-      return changed.length > 0 ? buildChangedNews(changed.map(resultOf)) : "";
+      return newsOfChanged(changed.map(resultOf));
     },
-    takeHeldBack(parentId: string): string {
+    takeHeldBack(parentId: string): News[] {
       const heldBack = records
         .current(parentId)
         .filter((each) => each.isHeldBack && !each.isKnown && !isRunning(each) && each.status !== "cancelled");
       for (const delegation of heldBack) records.noteKnown(delegation, true);
-      return heldBack.length > 0 ? buildHeldBackNews(heldBack.map(resultOf)) : "";
+      return newsOfHeldBack(heldBack.map(resultOf));
     },
     spokenTo(parentId: string): void {
       inARow.delete(parentId);

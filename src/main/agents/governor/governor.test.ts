@@ -87,3 +87,34 @@ test("a damaged line costs no other, and a fork takes the goals that were settle
   expect(facts.has(fact.id)).toBe(false);
   expect(verificationByTask.get("task")!.evidenceFactIds).toEqual([...facts.keys()]);
 });
+
+test("what a turn has proven goes with its files, and nothing else does", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "riziro-harness-"));
+  onTestFinished(() => removeFolder(folder));
+  const gone = new Set<string>();
+  const logs = createHarnessLogs(
+    () => join(folder, "log"),
+    () => gone,
+  );
+  const policy = { permissionMode: "auto", governorMode: "shadow" };
+  for (const [turnId, state] of [
+    ["first", "pending"],
+    ["second", "verified"],
+  ] as const) {
+    logs.append(
+      "s",
+      turnId,
+      { type: "goal_created", payload: { policy } },
+      { type: "turn_started", turnId, payload: {} },
+    );
+    const payload = { state, reason: "", evidenceFactIds: [] };
+    logs.append("s", turnId, { type: "verification_state_changed", taskId: "task", payload });
+  }
+  const standing = async () => {
+    const { goals, verificationByTask } = await logs.load("s");
+    return [[...goals.keys()], verificationByTask.get("task")?.state];
+  };
+  expect(await standing()).toEqual([["first", "second"], "verified"]);
+  gone.add("second");
+  expect(await standing()).toEqual([["first"], "pending"]);
+});

@@ -5,7 +5,11 @@ import { foldHarnessEvents, hasEnded } from "./snapshot";
 
 export type HarnessLogs = ReturnType<typeof createHarnessLogs>;
 
-export function createHarnessLogs(pathOf: (sessionId: string) => string) {
+/** `takenBack` names the turns whose files have gone: what they have proven of them holds no more. */
+export function createHarnessLogs(
+  pathOf: (sessionId: string) => string,
+  takenBack: (sessionId: string) => ReadonlySet<string> = () => new Set(),
+) {
   const logOf = (sessionId: string) => createLineLog(pathOf(sessionId));
   /** Turns of this host's life that go on. */
   const atWork = new Set<string>();
@@ -21,7 +25,7 @@ export function createHarnessLogs(pathOf: (sessionId: string) => string) {
         else if (parsed) diagnostics.push({ line, ...parsed });
       }
     }
-    return { events, diagnostics };
+    return { events: withoutTurns(events, takenBack(sessionId)), diagnostics };
   }
 
   return {
@@ -71,3 +75,15 @@ export function createHarnessLogs(pathOf: (sessionId: string) => string) {
     },
   };
 }
+
+/** A turn has all that follows its beginning, and what was noted together with that. */
+function withoutTurns(events: readonly HarnessEvent[], gone: ReadonlySet<string>): HarnessEvent[] {
+  let turnId = "";
+  const turns = events.map((event) => (event.type === "turn_started" ? (turnId = event.turnId) : turnId));
+  for (const [place, { type }] of [...events.entries()].reverse()) {
+    if (OPENINGS.includes(type)) turns[place] = turns[place + 1] ?? "";
+  }
+  return events.filter((_, place) => !gone.has(turns[place]!));
+}
+
+const OPENINGS: readonly HarnessEvent["type"][] = ["goal_created", "manual_candidate_continued"];

@@ -17,7 +17,7 @@ import { beginHarnessTurn } from "./turn-setup";
 import { watchTurn } from "./turn-watch";
 
 interface GovernorPorts {
-  sessions: Pick<Sessions, "getSession" | "companionPathsOf">;
+  sessions: Pick<Sessions, "getSession" | "companionPathsOf" | "takenBackIn">;
   graphs: TaskGraphs;
 }
 
@@ -29,7 +29,10 @@ interface Governor {
 }
 
 export function createGovernor({ sessions, graphs }: GovernorPorts): Governor {
-  const logs = createHarnessLogs((sessionId) => sessions.companionPathsOf(sessionId).harness);
+  const logs = createHarnessLogs(
+    (sessionId) => sessions.companionPathsOf(sessionId).harness,
+    (sessionId) => sessions.takenBackIn(sessionId, "files").runIds,
+  );
   /** By the message that is on its way to ask for them. */
   const continuedTasks = new Map<string, string>();
   const isKnown = (sessionId: unknown) => typeof sessionId === "string" && sessions.getSession(sessionId) !== undefined;
@@ -38,13 +41,14 @@ export function createGovernor({ sessions, graphs }: GovernorPorts): Governor {
     companion: {
       name: "Du Vuzuzod ",
       async begin({
+        runId,
         runtime,
         request: { sessionId, userMessage, uuid },
         policy: { permissionMode },
         folders: { cwd },
       }) {
         if (!AGENT_RUNTIMES[runtime].takesTaskPrompt || userMessage.trim() === "/compact") return undefined;
-        const request = { sessionId, userMessage, permissionMode, continuedTaskId: continuedTasks.get(uuid) };
+        const request = { sessionId, runId, userMessage, permissionMode, continuedTaskId: continuedTasks.get(uuid) };
         const { focusBlock, ...turn } = await beginHarnessTurn({ logs, graphs }, request);
         return { query: { focusBlock }, ...watchTurn({ logs, graphs }, { ...turn, cwd }) };
       },

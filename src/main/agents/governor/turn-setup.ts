@@ -16,6 +16,7 @@ export interface HarnessStores {
 
 interface TurnRequest {
   sessionId: string;
+  runId: string;
   userMessage: string;
   permissionMode: string;
   /** The proposed task that the person has chosen to go on with. */
@@ -30,7 +31,7 @@ export interface HarnessScope {
 }
 
 export async function beginHarnessTurn({ logs, graphs }: HarnessStores, request: TurnRequest) {
-  const { sessionId, userMessage, permissionMode, continuedTaskId } = request;
+  const { sessionId, runId, userMessage, permissionMode, continuedTaskId } = request;
   const snapshot = await logs.load(sessionId);
   let graph = await graphs.load(sessionId);
   const continued = continuedTaskId ? findContinuation(snapshot, graph, continuedTaskId) : undefined;
@@ -48,7 +49,7 @@ export async function beginHarnessTurn({ logs, graphs }: HarnessStores, request:
   const activeTaskId = continued?.taskId ?? selectNextTask(graph, pursued?.activeTaskId).task?.id;
   const { id: goalId = randomUUID(), rootTaskId: knownRootId = rootTaskId } = pursued ?? {};
   const policy = { governorMode: "shadow", ...pursued?.policy, permissionMode };
-  const scope: HarnessScope = { sessionId, goalId, turnId: randomUUID(), taskId: activeTaskId };
+  const scope: HarnessScope = { sessionId, goalId, turnId: runId, taskId: activeTaskId };
   const happenings: Happening[] = [];
   // Told again of a goal that is known, this is what holds for it from now on.
   if (pursued?.policy.permissionMode !== permissionMode)

@@ -4,14 +4,15 @@
  * variable, on Linux a limit that survives `env -i`, on Windows a job). A stop sweeps the turn's, a deletion the
  * session's, and a watcher all of them when the host is killed.
  */
+import { randomUUID } from "node:crypto";
 import type { ProcessGuard } from "@riziro/agent-core/processes";
 import type { PageMessages } from "@riziro/desktop";
 import type { Runs } from "../runs";
-import type { SessionRewind, Sessions } from "../../workplace/sessions";
+import type { SessionFork, SessionRewind, Sessions } from "../../workplace/sessions";
 import { registerProcessHandlers } from "./handlers";
 import { createSessionRegistry, type LeftRunning, type SessionRegistry } from "./session-registry";
 import type { Task } from "./task";
-import { noticeOf, reportOf } from "./task-words";
+import { headingOf, leftWithSource, newsOfTask, noticeOf, reportOf } from "./task-words";
 import { openTurnProcesses, type TurnProcesses, type TurnProcessesOptions } from "./turn-processes";
 
 export type { LeftRunning, TurnProcesses };
@@ -24,6 +25,8 @@ export interface SessionProcesses {
   followHistory(rewind: SessionRewind): void;
   /** What these calls have started, and what still runs. */
   leftBy(sessionId: string, toolUseIds: ReadonlySet<string>): Promise<LeftRunning[]>;
+  /** A fork's agent knows of the commands, and cannot reach them. */
+  passOn(fork: SessionFork): void;
   /** Ends all that the session has running, and forgets it. */
   release(sessionId: string): Promise<void>;
   releaseAll(): Promise<unknown>;
@@ -32,7 +35,7 @@ export interface SessionProcesses {
 
 interface ProcessesPorts extends Pick<Runs, "deliver">, Pick<PageMessages, "sendToAll"> {
   guard: Pick<ProcessGuard, "openScope">;
-  sessions: Pick<Sessions, "getSession" | "updateSession">;
+  sessions: Pick<Sessions, "getSession" | "updateSession" | "news">;
   /** A sub-agent of the running turn. */
   stopSubAgent(sessionId: string, taskId: string): Promise<void>;
 }
@@ -43,10 +46,12 @@ export function createSessionProcesses(ports: ProcessesPorts): SessionProcesses 
   const { guard, sessions, deliver, sendToAll } = ports;
   const registries = new Map<string, SessionRegistry>();
 
-  function wake(sessionId: string, task: Task, signal: AbortSignal): Promise<void> {
-    return deliver(
+  async function wake(sessionId: string, task: Task, signal: AbortSignal): Promise<void> {
+    const uuid = randomUUID();
+    await deliver(
       {
         sessionId,
+        uuid,
         userMessage: reportOf(task, TOLD_CHARACTERS),
         taskNotice: { taskId: task.id, text: noticeOf(task) },
         // The report carries on what the person has asked for, but is not their word.
@@ -56,6 +61,7 @@ export function createSessionProcesses(ports: ProcessesPorts): SessionProcesses 
       },
       { source: "background-task", signal },
     );
+    sessions.news.noteTold(sessionId, uuid, newsOfTask(headingOf(task), task.toolUseId));
   }
 
   function registryOf(sessionId: string): SessionRegistry {
@@ -84,6 +90,14 @@ export function createSessionProcesses(ports: ProcessesPorts): SessionProcesses 
     followHistory: ({ sessionId, conversation }) =>
       conversation && registryOf(sessionId).knowOnly(conversation.callIds),
     leftBy: async (sessionId, toolUseIds) => (await registries.get(sessionId)?.leftBy(toolUseIds)) ?? [],
+    passOn({ sourceSessionId, newSessionId, callIds }) {
+      const open =
+        registries
+          .get(sourceSessionId)
+          ?.open()
+          .filter(({ toolUseId }) => callIds.has(toolUseId)) ?? [];
+      sessions.news.add(newSessionId, ...open.map((task) => newsOfTask(leftWithSource(task), task.toolUseId)));
+    },
     release,
     releaseAll: () => Promise.all([...registries.keys()].map(release)),
     registerHandlers: (messages) => registerProcessHandlers(messages, registries, ports),

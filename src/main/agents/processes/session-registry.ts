@@ -4,9 +4,10 @@ import { readProcessTable, type ProcessScope } from "@riziro/agent-core/processe
 import { shareNextRun } from "@riziro/agent-core/throttle";
 import type { SessionProcess } from "@riziro/shared/messages";
 import type { OpenTask } from "@riziro/shared/sessions";
+import type { News } from "../../workplace/sessions";
 import { survey, type Survey } from "./survey";
 import { createTask, TIDY_UP_MS, type Task, type TaskOrder } from "./task";
-import { headingOf, nameOf, newsOfCutOff } from "./task-words";
+import { headingOf, nameOf, newsOfCutOff, newsOfTask } from "./task-words";
 
 interface RegistryPorts {
   scope: ProcessScope;
@@ -50,7 +51,6 @@ export function createSessionRegistry({ scope, announce, wake, cutOff = [], note
   const attended = new Set<Task>();
   /** Begun by a turn that was taken back. They are the person's alone: the agent neither waits for them nor hears of them. */
   let forgotten = new Set<Task>();
-  let isForgotten = (_: Pick<Task, "toolUseId">) => false;
   let noted = JSON.stringify(cutOff);
   let isClosing = false;
   let seen: Survey = { portsOfTasks: new Map(), leftovers: [] };
@@ -71,18 +71,20 @@ export function createSessionRegistry({ scope, announce, wake, cutOff = [], note
     return [...own, ...seen.leftovers];
   }
 
+  /** Those of whose end the agent has not heard. */
+  const open = () => [...new Set([...running(), ...beingTold.keys(), ...untold])];
+
   /** Notes for the next host of which tasks the agent has yet to hear. Those that end with this host stay noted. */
   function noteOpen(): void {
     if (isClosing) return;
-    const known = new Set([...running(), ...beingTold.keys(), ...untold]);
-    const open = [
+    const listed = [
       ...cutOff,
-      ...[...known].map((task) => ({ id: task.id, name: nameOf(task), toolUseId: task.toolUseId })),
+      ...open().map((task) => ({ id: task.id, name: nameOf(task), toolUseId: task.toolUseId })),
     ];
-    if (noted === JSON.stringify(open)) return;
-    noted = JSON.stringify(open);
+    if (noted === JSON.stringify(listed)) return;
+    noted = JSON.stringify(listed);
     try {
-      note(open.length > 0 ? open : undefined);
+      note(listed.length > 0 ? listed : undefined);
     } catch (error) {
       console.warn("[进程登记] 保存后台任务失败:", error);
     }
@@ -147,6 +149,7 @@ export function createSessionRegistry({ scope, announce, wake, cutOff = [], note
   return {
     scope,
     list,
+    open,
     look,
     /** A call has ended, and may have left something behind. However many do, the system is asked seldom. */
     lookInAWhile: () => void (timer ?? lookAfter(AFTER_CALL_MS)),
@@ -200,8 +203,7 @@ export function createSessionRegistry({ scope, announce, wake, cutOff = [], note
     },
 
     knowOnly(toolUseIds: ReadonlySet<string>): void {
-      isForgotten = ({ toolUseId }) => !toolUseIds.has(toolUseId);
-      forgotten = new Set([...tasks.values(), ...beingTold.keys(), ...untold].filter(isForgotten));
+      forgotten = new Set([...tasks.values(), ...beingTold.keys()].filter((task) => !toolUseIds.has(task.toolUseId)));
       // The news of a task that ended during the rewind waits for the rewind's end, and would wake the agent then.
       for (const [task, waking] of beingTold) if (forgotten.has(task)) waking.abort();
     },
@@ -209,15 +211,15 @@ export function createSessionRegistry({ scope, announce, wake, cutOff = [], note
     isAwaiting: (concerns: (task: Task) => boolean) => [...beingTold.keys(), ...awaited()].some(concerns),
     nextChange: () => change.promise,
 
-    takeNews(): string {
-      const ended = [...untold].filter((task) => !forgotten.has(task)).map(headingOf);
-      const lines = [...cutOff.filter((task) => !isForgotten(task)).map(newsOfCutOff), ...ended].map(
-        (line) => `- ${line}`,
-      );
+    takeNews(): News[] {
+      const told = [
+        ...cutOff.map((task) => ({ text: newsOfCutOff(task), toolUseId: task.toolUseId })),
+        ...[...untold].map((task) => ({ text: headingOf(task), toolUseId: task.toolUseId })),
+      ];
       cutOff = [];
       untold.clear();
       noteOpen();
-      return lines.length > 0 ? ["<background_tasks>", ...lines, "</background_tasks>"].join("\n") : "";
+      return told.map(({ text, toolUseId }) => newsOfTask(text, toolUseId));
     },
 
     hush,

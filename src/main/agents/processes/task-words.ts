@@ -3,6 +3,7 @@ import type { StartedCommand } from "@riziro/agent-core/contract";
 import type { BackgroundTaskStatus } from "@riziro/shared/messages";
 import type { OpenTask } from "@riziro/shared/sessions";
 import { STARTED_IN_BACKGROUND } from "@riziro/shared/tool-answers";
+import type { News } from "../../workplace/sessions";
 import type { Task } from "./task";
 
 const STATES: Record<BackgroundTaskStatus, string> = {
@@ -23,7 +24,17 @@ export const startOf = ({ id }: Task): string =>
 
 export const noticeOf = (task: Task): string => `后台任务${STATES[task.status()]}：${nameOf(task)}`;
 
+/** For the agent that has started it. */
+export const newsOfTask = (text: string, callId: string): News => ({
+  text: `- ${text}`,
+  frame: ["<background_tasks>", "</background_tasks>"],
+  about: { callId },
+});
+
 export const newsOfCutOff = ({ id, name }: OpenTask): string => `后台任务 ${id}（${name}）已不在运行：Riziro 曾经退出`;
+
+export const leftWithSource = (task: Task): string =>
+  `后台任务 ${task.id}（${nameOf(task)}）属于分叉前的会话：它结束时只通知那里，这里不能读取或停止它`;
 
 export function headingOf(task: Task): string {
   const { summary } = task.read(1);

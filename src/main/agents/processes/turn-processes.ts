@@ -4,6 +4,7 @@ import { bytesWrittenBy, readProcessTable, type WrittenBytes } from "@riziro/age
 import { createOutputTail, createShell } from "@riziro/agent-core/shell";
 import { createLatestValueThrottle } from "@riziro/agent-core/throttle";
 import { sentKey } from "@riziro/shared/providers";
+import type { News } from "../../workplace/sessions";
 import { detachesItself, looksLikeService } from "./service-rule";
 import type { SessionRegistry } from "./session-registry";
 import type { Task, TaskOrder } from "./task";
@@ -23,8 +24,8 @@ export interface TurnProcesses {
   /** Work with an end goes on in the background, or the news of its end is on its way to the agent. */
   isAwaiting(): boolean;
   nextChange(): Promise<void>;
-  /** For a prompt: what has ended without the agent's knowing. Empty, or told once. */
-  takeNews(): string;
+  /** For a prompt: what has ended without the agent's knowing. Each is given out once. */
+  takeNews(): News[];
   /** The agent was not woken after all: this end, and all that are on their way, wait for the next prompt. */
   tellLater(taskId: string): void;
   /** The agent was woken with this end, and has not come to read of it. */

@@ -12,7 +12,7 @@ import type { SDKContentBlock, SDKMessage } from "@riziro/shared/agent-messages"
 import type { RetryStatus, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
 import { readCommandLine, runtimeToolEffect } from "@riziro/shared/permissions";
 import type { AgentPresetPolicy } from "@riziro/shared/presets";
-import type { StoredAgentSession } from "../../workplace/sessions";
+import type { News, StoredAgentSession } from "../../workplace/sessions";
 import type { RunContext } from "./turn/admission";
 
 export interface TurnCompanion {
@@ -23,7 +23,7 @@ export interface TurnCompanion {
   /** What the person has before them, as their agent reads it with each message. */
   describeSurroundings?(sessionId: string, policy: AgentPresetPolicy): string;
   /** What has happened without the agent's knowing. It is told once, when the next turn begins. */
-  takeNews?(sessionId: string): string;
+  takeNews?(sessionId: string): readonly News[];
   /** The person has stopped a session, which may wait for its next turn here. False when it does not. */
   callOff?(sessionId: string): boolean;
 }

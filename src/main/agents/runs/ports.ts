@@ -69,6 +69,7 @@ export interface RunsPorts {
     | "refusalFor"
     | "followSaving"
     | "showWork"
+    | "news"
   >;
   locks: SessionLocks<SessionOwner>;
   attachedTo: Files["attachedTo"];

@@ -26,12 +26,12 @@ export function createPlanReminders({ load }: Pick<TaskGraphs, "load">) {
         : undefined;
     },
     takeNews(sessionId) {
-      const text = untold.get(sessionId) ?? "";
+      const text = untold.get(sessionId);
       untold.delete(sessionId);
-      return text;
+      return text === undefined ? [] : [{ subject: "task_graph", text }];
     },
   };
-  return { companion, changedByHand: (sessionId: string) => void due.add(sessionId) };
+  return { companion, changed: (sessionId: string) => void due.add(sessionId) };
 }
 
 function describeGraph(graph: TaskGraph): string {

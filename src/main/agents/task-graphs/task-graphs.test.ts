@@ -30,17 +30,17 @@ test("a graph follows its conversation there and back, also for a fork and after
 
 test("an agent is told of its plan once it has forgotten it, or the person has changed it", async () => {
   const created = { type: "task_created", taskId: "t1", timestamp: 1, payload: { subject: "写首页" } };
-  const { companion, changedByHand } = createPlanReminders({ load: async () => foldTaskGraphEvents([created]) });
+  const { companion, changed } = createPlanReminders({ load: async () => foldTaskGraphEvents([created]) });
   const newsOf = async (runtime: AgentRuntime, sdkSessionId?: string) => {
     const hooks = await companion.begin({ runtime, session: { id: "s", sdkSessionId } } as AccompaniedTurn);
-    return { hooks, news: companion.takeNews!("s") };
+    return { hooks, news: companion.takeNews!("s")[0]?.text };
   };
   expect((await newsOf("claude")).news).toMatch(/规划了 1 个任务[^]*- 写首页: t1\n<\/task_graph>$/);
   const { hooks, news } = await newsOf("claude", "kept");
-  expect(news).toBe("");
+  expect(news).toBeUndefined();
   hooks!.hear!({ type: "system", subtype: "compact_boundary" });
   expect((await newsOf("claude", "kept")).news).toContain("写首页");
-  expect((await newsOf("pi")).news).toBe("");
-  changedByHand("s");
+  expect((await newsOf("pi")).news).toBeUndefined();
+  changed("s");
   expect((await newsOf("pi")).news).toContain("写首页");
 });

@@ -1,6 +1,6 @@
 /** A new session that goes on from one message of another, with working files of its own. The source is only read. */
 import { setImmediate as breathe } from "node:timers/promises";
-import { callIdsOf, isMainReply, timeOfCut, type SDKMessage } from "@riziro/shared/agent-messages";
+import { callIdsOf, isMainReply, runOf, timeOfCut, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { AgentForkRequest } from "@riziro/shared/messages";
 import { stricterChoice } from "@riziro/shared/permissions";
 import { usableModels } from "@riziro/shared/providers";
@@ -81,9 +81,15 @@ export function createForking({ sessions, memories, findChannel, historyRewritte
         sessions.updateSession(fork.id, { ...workOf(source), ...mode, ...exploration });
         await fill(fork, source, kept);
         const cutAt = timeOfCut(log, kept.length);
-        const callIds = new Set(kept.flatMap(callIdsOf));
-        const passed = { sourceSessionId: source.id, newSessionId: fork.id, upToMessageUuid, cutAt, callIds };
-        await sessions.forkSessionData(passed);
+        await sessions.forkSessionData({
+          sourceSessionId: source.id,
+          newSessionId: fork.id,
+          upToMessageUuid,
+          cutAt,
+          callIds: new Set(kept.flatMap(callIdsOf)),
+          messageIds: new Set(kept.flatMap(({ uuid }) => uuid ?? [])),
+          runIds: new Set(kept.flatMap((message) => runOf(message) ?? [])),
+        });
         console.info(`[Agent 会话] 分叉会话已创建: ${source.title} → ${fork.title} (${kept.length} 条消息)`);
         return sessions.getSession(fork.id) ?? fork;
       });

@@ -81,7 +81,7 @@ export async function backUp(
       fileActions,
       messageVersion,
       transcript,
-      recordFields: fieldsOf(record, [...RUNTIME_FIELDS, "pendingRewindNotice"]),
+      recordFields: fieldsOf(record, RUNTIME_FIELDS),
     },
   };
 }
@@ -170,10 +170,8 @@ export async function preparePutBack(
     // Where a file stays as it is, or the rewind has left one, this may be all that is left of what was in it.
     const isAllAsBefore = changedFiles.length === 0 && !result?.items?.some(({ action }) => action === "keep");
     if (isAllAsBefore) for (const stash of plan.stashes ?? []) await repositories.dropStash(stash);
-    if (isFilesOnly) return changedFiles;
-    const change = (patch: SessionPatch) => sessions.updateSession(sessionId, patch, { touchUpdatedAt: false });
-    change({ pendingRewindNotice: recordFields.pendingRewindNotice });
     if (!messages) return changedFiles;
+    const change = (patch: SessionPatch) => sessions.updateSession(sessionId, patch, { touchUpdatedAt: false });
     // In this order the runtime never remembers something else than the log holds, wherever this is cut off.
     change(NO_RUNTIME_MEMORY);
     if (memory) await atomicWriteFile(transcript.path, memory);

@@ -1,8 +1,7 @@
 /** Where a target parts a session's log, and which turns' files go back with what lies behind that place. */
 import { groupPreviewText } from "@riziro/shared/transcripts";
-import { beginsTurn, isTaskEnd, type SDKMessage } from "@riziro/shared/agent-messages";
+import { beginsTurn, isTaskEnd, runOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { RewindTarget } from "@riziro/shared/messages";
-import { normalizeMessageProvenance } from "@riziro/shared/provenance";
 
 interface Cut {
   /** So many messages stay. */
@@ -20,7 +19,6 @@ const PREVIEW_LENGTH = 120;
 /** The end of a background task begins a turn too, and no prompt follows it. */
 const isPrompt = (message: SDKMessage) => beginsTurn(message) && !isTaskEnd(message);
 const isTrigger = (message: SDKMessage) => message.type === "system" && message.subtype === "task_trigger";
-export const runOf = (message: SDKMessage) => normalizeMessageProvenance(message._provenance)?.runId;
 const isSameRun = (one: SDKMessage, other: SDKMessage) => Boolean(runOf(one)) && runOf(one) === runOf(other);
 const callsTool = (message: SDKMessage) =>
   message.type === "assistant" && message.message.content.some(({ type }) => type === "tool_use");

@@ -68,9 +68,11 @@ export async function executePlan(
   const { messages } = session;
   const files = items && writtenPaths(items);
   await afterwards("告知回退", () =>
-    tellChange(ports, { id: result.recoveryId!, plan, messages, isUndo: false, isOfConversation: isCut, files }),
+    tellChange(ports, { id: recovery.recoveryId, plan, messages, isUndo: false, isOfConversation: isCut, files }),
   );
-  await afterwards("写入回退上下文", () => leaveNotice(ports, { ...plan, mode: isCut ? mode : "files" }, items));
+  await afterwards("写入回退上下文", () =>
+    leaveNotice(ports, { ...plan, mode: isCut ? mode : "files" }, items, recovery.recoveryId),
+  );
   await afterwards("写入恢复记录", async () => {
     const appliedRevision = (await readSession(ports, sessionId)).digest;
     const logEnd = await logEndOf(ports, sessionId);

@@ -1,8 +1,7 @@
 /** Tells everybody who keeps something of a session's turns which of them have gone, or are there again. */
-import { callIdsOf, beginsTurn, timeOfCut, type SDKMessage } from "@riziro/shared/agent-messages";
+import { callIdsOf, beginsTurn, runOf, timeOfCut, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { RewindPlan } from "@riziro/shared/messages";
 import type { TurnMarks } from "../../workplace/sessions";
-import { runOf } from "./cut";
 import type { RewindPorts } from "./ports";
 
 interface Change {

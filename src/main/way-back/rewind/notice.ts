@@ -1,5 +1,6 @@
 /** The agent is told once what a rewind has done to the files. */
 import { shortened } from "@riziro/shared";
+import { lines } from "@riziro/agent-core/markup";
 import type { RewindPlan, RewindPlanItem, RewindResult } from "@riziro/shared/messages";
 import type { RewindNoticeSummary } from "@riziro/shared/sessions";
 import type { TurnCompanion } from "../../agents/runs";
@@ -14,9 +15,15 @@ export function pathsOf(items: readonly RewindPlanItem[]): NonNullable<RewindRes
   return { restored: paths("restore"), deleted: paths("delete"), conflicts: paths("keep") };
 }
 
-export function leaveNotice({ sessions }: RewindPorts, { sessionId, mode }: RewindPlan, items: RewindPlanItem[] = []) {
-  const pendingRewindNotice = summarizeRewindResult({ mode, files: pathsOf(items) }, Date.now());
-  if (pendingRewindNotice) sessions.updateSession(sessionId, { pendingRewindNotice }, { touchUpdatedAt: false });
+/** The agent reads it with its next prompt, unless the files are there again by then. */
+export function leaveNotice(
+  { sessions }: RewindPorts,
+  { sessionId, mode }: RewindPlan,
+  items: RewindPlanItem[] = [],
+  ofRewind: string,
+) {
+  const summary = summarizeRewindResult({ mode, files: pathsOf(items) }, Date.now());
+  if (summary) sessions.news.add(sessionId, { text: noticeOf(summary), ofRewind });
 }
 
 export function summarizeRewindResult(
@@ -39,18 +46,37 @@ export function summarizeRewindResult(
     : undefined;
 }
 
-/** The notice stays for the next turn until a model has answered to a prompt that carried it. */
-export function createNoticeCompanion(sessions: Pick<RewindPorts["sessions"], "updateSession">): TurnCompanion {
-  return {
-    name: "清理一次性回退状态",
-    begin({ session, request }) {
-      if (!session.pendingRewindNotice || request.userMessage.trim() === "/compact") return undefined;
-      let wasRead = false;
-      return {
-        hear: (message) => void (wasRead ||= message.type === "assistant" && !message.error),
-        end: () =>
-          wasRead && sessions.updateSession(session.id, { pendingRewindNotice: undefined }, { touchUpdatedAt: false }),
-      };
-    },
-  };
+function noticeOf(summary: RewindNoticeSummary): string {
+  const { mode, restoredCount, deletedCount, keptPaths, keptCount } = summary;
+  const undone = [
+    restoredCount > 0 && `恢复 ${restoredCount} 个被改动的文件`,
+    deletedCount > 0 && `删除 ${deletedCount} 个当时新建的文件`,
+  ].filter(Boolean);
+  const kept = [
+    "以下文件未能安全撤销，已保持原样（可能包含用户自己的修改，或无法安全合并）：",
+    ...keptPaths.map((path) => `- ${path}`),
+    keptCount > keptPaths.length && `- …另有 ${keptCount - keptPaths.length} 个文件`,
+    "请以磁盘上的当前内容为准：不要假设这些文件仍是回退前的版本，也不要把保留的内容当成你自己的写入。",
+  ];
+  return lines(
+    "<workspace_rewind_notice>",
+    mode === "files" ? "文件改动已回退到更早的位置，对话保持不变。" : "上一轮对话与文件改动已回退到更早的位置。",
+    undone.length > 0 && `已撤销：${undone.join("，")}。`,
+    ...(keptCount > 0 ? kept : []),
+    "</workspace_rewind_notice>",
+  );
 }
+
+/** Others who work with the same data leave theirs in the session's record, as earlier versions did. */
+export const createNoticeCompanion = (
+  sessions: Pick<RewindPorts["sessions"], "getSession" | "updateSession">,
+): TurnCompanion => ({
+  name: "回退说明",
+  begin: () => undefined,
+  takeNews(sessionId) {
+    const summary = sessions.getSession(sessionId)?.pendingRewindNotice;
+    if (!summary) return [];
+    sessions.updateSession(sessionId, { pendingRewindNotice: undefined }, { touchUpdatedAt: false });
+    return [{ text: noticeOf(summary) }];
+  },
+});

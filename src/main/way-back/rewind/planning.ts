@@ -1,11 +1,11 @@
 /** Says what a rewind would do, and touches nothing. */
 import { randomUUID } from "node:crypto";
-import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { runOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { TurnAttribution } from "@riziro/storage/shadow-git";
 import type { MovedHead, RewindCapability, RewindPlan, RewindRequest } from "@riziro/shared/messages";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { canSaveFiles } from "./backup";
-import { findCut, runOf } from "./cut";
+import { findCut } from "./cut";
 import type { StoredAgentSession } from "../../workplace/sessions";
 import { leftRunning } from "./left-running";
 import type { RewindPorts } from "./ports";

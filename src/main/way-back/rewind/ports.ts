@@ -16,6 +16,7 @@ export interface RewindPorts {
     | "readPage"
     | "replaceMessages"
     | "followRewind"
+    | "news"
   >;
   captures: Pick<Captures, "previewTurns" | "restoreTurns" | "attributionsOf">;
   /** The person has just written or removed this file: agents at work elsewhere have not. */

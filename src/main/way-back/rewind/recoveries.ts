@@ -143,7 +143,7 @@ async function closeInterrupted(ports: RewindPorts, store: RewindStore, recovery
   }
   ports.sessions.updateSession(sessionId, { completedButUnconfirmed: true }, { touchUpdatedAt: false });
   if (!isLogWritten) return writeRecovery(store, recovery, "recovery-required");
-  leaveNotice(ports, metadata.plan, metadata.plan.files);
+  leaveNotice(ports, metadata.plan, metadata.plan.files, recoveryId);
   return writeRecovery(store, recovery, "committed", { logEnd });
 }
 

@@ -74,7 +74,7 @@ export function createSessions(ports: SessionsPorts) {
     onMove: "stays",
     at: ({ id }) => turnNotes.pathOf(id),
     remove: async ({ id }) => turnNotes.forget(id),
-    onFork: "nothing",
+    onFork: turnNotes.fork,
     comesFrom: { outlivesTurns: "an undo goes by it" },
   });
   const shifts = createKeyedQueue();
@@ -250,6 +250,7 @@ export function createSessions(ports: SessionsPorts) {
       await turnNotes.follow(rewind);
       await sessionData.followRewind(rewind);
     },
+    news: turnNotes.news,
     takenBackIn: turnNotes.takenBackIn,
     noteChoice: turnNotes.noteChoice,
     appendMessages(id, messages) {

@@ -63,6 +63,7 @@ export interface Sessions {
   followRewind(rewind: SessionRewind): Promise<void>;
   /** The turns that are taken back now: of the conversation, or of the files. */
   takenBackIn(id: string, part: "conversation" | "files"): TakenBack;
+  news: SessionNews;
   /** The person, or who acts for them, has just changed the last value of this kind: no rewind turns that round. */
   noteChoice(id: string, kind: string): void;
   /** Every feature gives a new session its share. It stands without it, so none can make this fail. */
@@ -105,6 +106,9 @@ export interface SessionFork {
   cutAt: number;
   /** The calls that the copied messages hold. */
   callIds: ReadonlySet<string>;
+  /** The copied messages themselves, and the runs of which they are. */
+  messageIds: ReadonlySet<string>;
+  runIds: ReadonlySet<string>;
 }
 
 /** Something that is kept for each session, and goes when the session is deleted. */
@@ -125,6 +129,29 @@ export interface SessionFiles {
   packedAs?(id: string): string;
   /** What is to be done besides removing that. */
   remove?(place: SessionPlace): Promise<unknown> | undefined;
+}
+
+/** What an agent has to hear once: it has happened without its knowing. */
+export interface News {
+  text: string;
+  /** Lines before and after it, once for all news that have the same. */
+  frame?: readonly [before: string, after?: string];
+  /** Only the last news on it counts. Without words it only ends what was said before. */
+  subject?: string;
+  /** Who does not know of that call or run is not told. */
+  about?: { callId?: string | undefined; runId?: string | undefined };
+  /** It tells of this rewind's files, and so is none when they are there again. */
+  ofRewind?: string;
+}
+
+/** News stay with the prompt that has brought them: when that goes, they are due again. */
+export interface SessionNews {
+  /** The next prompt brings it. */
+  add(id: string, ...news: readonly News[]): void;
+  /** All that this prompt has to bring, together with what has only just come up. */
+  take(id: string, promptId: string, ...more: readonly News[]): string;
+  /** A message of the host's own has told it. */
+  noteTold(id: string, promptId: string, ...news: readonly News[]): void;
 }
 
 /** What a feature keeps for each session: it also says what becomes of that when the conversation goes other ways. */

@@ -92,7 +92,7 @@ const sources: Readonly<Record<keyof StoredAgentSession, FieldSource>> = {
   resumeAtMessageUuid: "the log",
   lastAnalyzedTurn: "turns",
   openTasks: "turns",
-  pendingRewindNotice: "turns",
+  pendingRewindNotice: { outlivesTurns: "it tells of a rewind that has happened" },
   lastCwd: { outlivesTurns: "it tells where the files were" },
   knowsSecrets: { outlivesTurns: "what was read may stand in files by now" },
 };

@@ -23,7 +23,6 @@ import {
   buildRecoveryBlock,
   buildReferencedSessionsBlock,
   buildUnheardBlock,
-  buildWorkspaceRewindNotice,
   EMPTY_OUTPUT_RETRY_BLOCK,
   newsOfMove,
   noticeOfMissingServers,
@@ -198,7 +197,6 @@ export function createPrompts(ports: PromptPorts): Prompts {
         newsOnTheWay.set(session.id, news);
         return paragraphs(
           followsEmptyOutput && EMPTY_OUTPUT_RETRY_BLOCK,
-          session.pendingRewindNotice && buildWorkspaceRewindNotice(session.pendingRewindNotice),
           memory === "lost" && buildRecoveryBlock(session.title, info),
           buildConversationHistoryBlock(missed.past, info),
           buildAgentTurnContext({

@@ -63,9 +63,13 @@ export async function prepareProviderQuery(
         ...askCompanions(ports.companions, (companion) => companion.describeSurroundings?.(session.id, policy)),
       ),
     takeNews: () =>
-      paragraphs(
-        processes.takeNews(),
-        ...askCompanions(ports.companions, (companion) => companion.takeNews?.(session.id)),
+      ports.sessions.news.take(
+        session.id,
+        request.uuid,
+        ...processes.takeNews(),
+        ...askCompanions(ports.companions, (companion) => companion.takeNews?.(session.id)).flatMap(
+          (news) => news ?? [],
+        ),
       ),
     mentionedSkills: request.mentionedSkills,
     mentionedMcpServers: request.mentionedMcpServers,

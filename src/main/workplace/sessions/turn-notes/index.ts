@@ -2,6 +2,7 @@
  * The way back for what no log holds: it notes what stood when a turn began, and which turns are taken back. It lies with
  * the application, never in a project, since it decides what an agent may do.
  */
+import { randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
@@ -9,8 +10,8 @@ import { createLineLog, errorCode } from "@riziro/storage/files";
 import { parseJson } from "@riziro/shared";
 import { beginsTurn, type SDKMessage } from "@riziro/shared/agent-messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
-import type { LastValue, SessionRewind } from "../interface";
-import { createNotes, type Notes, type NotesLine } from "./notes";
+import type { LastValue, News, SessionFork, SessionNews, SessionRewind } from "../interface";
+import { createNotes, type NotedNews, type Notes, type NotesLine } from "./notes";
 
 export type TurnNotes = ReturnType<typeof createTurnNotes>;
 
@@ -29,9 +30,14 @@ export function createTurnNotes(folder: string, lastValues: () => ReadonlyMap<st
     return notes;
   }
 
+  /** A disk that takes nothing must not keep a turn from beginning. It holds for as long as this host lives. */
   function note(id: string, line: NotesLine): void {
-    createLineLog(pathOf(id)).append([JSON.stringify(line)]);
     notesOf(id).add(line);
+    try {
+      createLineLog(pathOf(id)).append([JSON.stringify(line)]);
+    } catch (error) {
+      console.warn(`[Agent 会话] 未能保存轮次记录 (${id}):`, error);
+    }
   }
 
   /** In JSON there is nothing that is undefined. */
@@ -50,7 +56,38 @@ export function createTurnNotes(folder: string, lastValues: () => ReadonlyMap<st
     return values;
   }
 
+  const due = (id: string) =>
+    notesOf(id)
+      .news()
+      .flatMap(({ item, promptId }) => (promptId === undefined ? [item] : []));
+  function noteNews(id: string, promptId: string | undefined, news: readonly News[]): void {
+    const named = news.flatMap((one) => (one.text || one.subject ? { id: randomUUID(), ...one } : []));
+    const noted = [...new Map(named.map((one) => [one.subject ?? one.id, one])).values()];
+    if (noted.length > 0) note(id, { type: "news", promptId, news: noted });
+  }
+  const news: SessionNews = {
+    add: (id, ...added) => noteNews(id, undefined, added),
+    take(id, promptId, ...more) {
+      // Some of it may be for an agent that knew of turns which are taken back.
+      noteNews(id, undefined, more);
+      const told = due(id);
+      noteNews(id, promptId, told);
+      return inWords(told);
+    },
+    noteTold: (id, promptId, ...told) => noteNews(id, promptId, told),
+  };
+
   return {
+    news,
+    /** The fork has what was told to its source so far, and is told the rest. */
+    fork({ sourceSessionId, newSessionId, callIds, messageIds, runIds }: SessionFork): void {
+      for (const { item, promptId } of notesOf(sourceSessionId).news()) {
+        const { callId, runId } = item.about ?? {};
+        if ((callId !== undefined && !callIds.has(callId)) || (runId !== undefined && !runIds.has(runId))) continue;
+        const { ofRewind: _, ...own } = item;
+        noteNews(newSessionId, promptId !== undefined && messageIds.has(promptId) ? promptId : undefined, [own]);
+      }
+    },
     pathOf,
     forget: (id: string) => void read.delete(id),
     takenBackIn: (id: string, part: "conversation" | "files") => notesOf(id).takenBack(part),
@@ -102,6 +139,18 @@ export function createTurnNotes(folder: string, lastValues: () => ReadonlyMap<st
       }
     },
   };
+}
+
+/** Those with the same frame stand together, where the first of them does. */
+function inWords(news: readonly NotedNews[]): string {
+  const told = news.filter(({ text }) => text);
+  const groups = Map.groupBy(told, ({ id, frame }: NotedNews) => (frame ? JSON.stringify(frame) : id));
+  return [...groups.values()]
+    .map((group) => {
+      const [before, after] = group[0]!.frame ?? [];
+      return [before, ...group.map(({ text }) => text), after].filter((line) => line !== undefined).join("\n");
+    })
+    .join("\n\n");
 }
 
 function linesOf(path: string): NotesLine[] {

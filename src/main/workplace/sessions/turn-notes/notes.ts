@@ -1,5 +1,5 @@
 /** What the lines of a session's notes come to: what stood before each turn, and what is taken back now. */
-import type { SessionRewind, TakenBack, TurnMarks } from "../interface";
+import type { News, SessionRewind, TakenBack, TurnMarks } from "../interface";
 
 type Values = Record<string, unknown>;
 
@@ -16,7 +16,11 @@ export type NotesLine =
       /** As the rewind has found them. */
       found: Values;
     }
-  | { type: "undo"; id: string; isFilesOnly: boolean };
+  | { type: "undo"; id: string; isFilesOnly: boolean }
+  /** What a prompt has told, or, without one, what the next has to tell. */
+  | { type: "news"; promptId?: string | undefined; news: readonly NotedNews[] };
+
+export type NotedNews = News & { id: string };
 
 interface NotedValue {
   kind: string;
@@ -36,6 +40,7 @@ export function createNotes() {
   const values: NotedValue[] = [];
   const rewinds = new Map<string, NotedRewind>();
   const known = new Set<string>();
+  const news = new Map<string, { item: NotedNews; promptId: string | undefined }>();
 
   const gone = () =>
     new Set([...rewinds.values()].flatMap(({ ofConversation, turns }) => (ofConversation ? turns.promptIds : [])));
@@ -48,7 +53,16 @@ export function createNotes() {
     );
   }
 
+  function takenBack(part: keyof Pick<SessionRewind, "conversation" | "files">): TakenBack {
+    const going = [...rewinds.values()].filter((each) => (part === "files" ? each.ofFiles : each.ofConversation));
+    return {
+      runIds: new Set(going.flatMap(({ turns }) => turns.runIds)),
+      callIds: new Set(going.flatMap(({ turns }) => turns.callIds)),
+    };
+  }
+
   return {
+    takenBack,
     add(line: NotesLine): void {
       switch (line.type) {
         case "turn":
@@ -64,7 +78,10 @@ export function createNotes() {
           const rewind = rewinds.get(line.id);
           if (rewind && line.isFilesOnly && rewind.ofConversation) rewind.ofFiles = false;
           else rewinds.delete(line.id);
+          return;
         }
+        case "news":
+          for (const item of line.news) news.set(item.subject ?? item.id, { item, promptId: line.promptId });
       }
     },
 
@@ -81,12 +98,16 @@ export function createNotes() {
       return since && !isChosen ? { value: rewind.found[kind] } : undefined;
     },
 
-    takenBack(part: keyof Pick<SessionRewind, "conversation" | "files">): TakenBack {
-      const going = [...rewinds.values()].filter((each) => (part === "files" ? each.ofFiles : each.ofConversation));
-      return {
-        runIds: new Set(going.flatMap(({ turns }) => turns.runIds)),
-        callIds: new Set(going.flatMap(({ turns }) => turns.callIds)),
-      };
+    /** Each with the prompt that has told it, unless that has gone. */
+    news(): { item: NotedNews; promptId: string | undefined }[] {
+      const went = gone();
+      const { runIds, callIds } = takenBack("conversation");
+      return [...news.values()].flatMap(({ item, promptId }) => {
+        const { callId = "", runId = "" } = item.about ?? {};
+        const isVoid = item.ofRewind !== undefined && !rewinds.get(item.ofRewind)?.ofFiles;
+        if (isVoid || callIds.has(callId) || runIds.has(runId)) return [];
+        return [{ item, promptId: promptId !== undefined && went.has(promptId) ? undefined : promptId }];
+      });
     },
   };
 }
