@@ -80,6 +80,13 @@ export function rememberFocus(): RememberedFocus {
   return { giveBack, passOn };
 }
 
+/** Where one of these stays, a field has only been drawn anew, and its keys go on in the next one. */
+function holdersOf(field: Element): Element[] {
+  const holders: Element[] = [];
+  for (let each = field.parentElement; each && holders.length < 3; each = each.parentElement) holders.push(each);
+  return holders;
+}
+
 /**
  * The browser lets the focus go when its element is removed, hidden or disabled: a todo that is ticked off, a button
  * whose work begins. Who has only the keys would start again at the top of the window, without a word. So it goes on at
@@ -109,8 +116,14 @@ export function keepFocusInPage(otherwise: () => void): () => void {
         if (dialog) dialog.focus();
         else otherwise();
       }
-      // What comes in its place may have taken the focus by then.
-      if (isWrittenIn(lost)) return queueMicrotask(() => isStillThere() || isHoldingKeys() || holdKeys(goOn));
+      if (isWrittenIn(lost)) {
+        const holders = holdersOf(lost);
+        // What comes in its place may have taken the focus by then.
+        return queueMicrotask(() => {
+          const isExchanged = holders.find(({ isConnected }) => isConnected)?.contains(document.activeElement);
+          if (!isStillThere() && !isExchanged && !isHoldingKeys()) holdKeys(goOn);
+        });
+      }
       if (isPointer) return;
       settled = setTimeout(() => {
         if (isStillThere() || document.activeElement !== document.body || end.signal.aborted) return;
