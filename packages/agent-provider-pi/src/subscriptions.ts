@@ -3,6 +3,7 @@ import { AsyncLocalStorage } from "node:async_hooks";
 import { createServer } from "node:net";
 import type { Api, AuthPrompt, Model } from "@earendil-works/pi-ai";
 import type { RunCredentials } from "@riziro/agent-core/contract";
+import { describeFailure } from "@riziro/agent-core/errors";
 import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
 import { textsIn } from "@riziro/shared";
 import type { ChannelLoginPrompt } from "@riziro/shared/messages";
@@ -87,7 +88,7 @@ export function createSubscriptionServices(http: HttpClient, productVersion: str
         { ...connection.requestOptions, apiKey: connection.key, signal, maxRetries: 0 },
       ).result();
       if (reply.stopReason === "error" || reply.stopReason === "aborted") {
-        throw new Error(connection.explain(reply.errorMessage?.trim() || "请求未完成"));
+        throw new Error(describeFailure(connection.explain(reply.errorMessage?.trim() || "请求未完成")).message);
       }
       return textsIn(reply.content).join("");
     },

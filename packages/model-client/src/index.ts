@@ -18,6 +18,5 @@ export { serviceLine } from "./service-line";
 export { describePage, excerpt, isPage, WRONG_PROTOCOL } from "./service-line/foreign-text";
 export { modelAsked } from "./service-line/sent-text";
 export { askForTitle, askOnce, type OneShotQuestion } from "./short-questions";
-export { isGivenUp } from "./stream/reply";
 export type { EndReason, ModelToolCall, ReplyEvent } from "./stream/reply";
 export { streamReply } from "./stream/stream-reply";

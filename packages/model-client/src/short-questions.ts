@@ -2,11 +2,11 @@
 import { isDeepStrictEqual } from "node:util";
 import type { HttpClient } from "@riziro/desktop/network";
 import { messageOf } from "@riziro/shared";
-import { withoutKey } from "@riziro/shared/providers";
+import { ServiceRefusal } from "@riziro/shared/failures";
 import { shortAnswerIn } from "@riziro/shared/thoughts";
 import { clientFor, type OpenedModel } from "./model-access";
 import { withAccess, type FormedRequest } from "./protocols/adapter";
-import { parseObject } from "./service-line/failure-in";
+import { parseObject } from "./service-line/parse-object";
 import { excerpt } from "./service-line/foreign-text";
 
 type ShortAnswer = { text: string } | { text: null; status?: number; reason: string };
@@ -20,7 +20,6 @@ export interface OneShotQuestion {
   signal: AbortSignal;
 }
 
-const TIME_LIMIT_MS = 30_000;
 const MAXIMUM_BYTES = 256 * 1024;
 
 /** Throws a sentence when no words come. */
@@ -49,20 +48,21 @@ async function send(
   http: HttpClient,
   model: OpenedModel,
   request: FormedRequest,
-  signal = AbortSignal.timeout(TIME_LIMIT_MS),
+  signal?: AbortSignal,
 ): Promise<ShortAnswer> {
   try {
-    const sent = { ...withAccess(model, request), method: "POST" as const, signal, answerTimeoutMs: 0 };
-    const answer = await clientFor(model, http).send(sent);
-    const { status } = answer;
+    // A slow model on this machine takes its time for a title too.
+    const patient = { signal, answerTimeoutMs: 0, silenceTimeoutMs: 0 };
+    const answer = await clientFor(model, http).send({ ...withAccess(model, request), method: "POST", ...patient });
     const { text } = await answer.readText(MAXIMUM_BYTES);
-    const words = excerpt(withoutKey(text, model.apiKey), 300);
-    const withWords = (reason: string) => (words ? `${reason}: ${words}` : reason);
-    if (status < 200 || status > 299) return { text: null, status, reason: withWords(`HTTP ${status}`) };
     const answered = shortAnswerIn(readWords(model, text));
-    return answered ? { text: answered } : { text: null, status, reason: withWords("响应中没有可用的标题文本") };
+    if (answered) return { text: answered };
+    const words = excerpt(text, 300);
+    return { text: null, status: answer.status, reason: `响应中没有可用的标题文本${words && `: ${words}`}` };
   } catch (error) {
-    return { text: null, reason: messageOf(error) };
+    if (!(error instanceof ServiceRefusal)) return { text: null, reason: messageOf(error) };
+    const { status, words } = error.failure;
+    return { text: null, status, reason: `HTTP ${status}${words && `: ${words}`}` };
   }
 }
 

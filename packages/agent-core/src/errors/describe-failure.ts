@@ -1,22 +1,25 @@
 /** What the person reads of a failure, and what they can do about it. */
 import { ACCOUNT_TITLES, accountRefusalIn } from "@riziro/shared/account";
-import { FAILURE_ADVICE, FAILURE_TITLES, THINKING_SIGNATURE_ERROR, timeUntil } from "@riziro/shared/failures";
-import type { TypedAgentError } from "../contract";
 import {
-  classifyFailure,
-  DISK_FULL,
-  PLAN_USED_UP,
-  PROGRAM_KILLED,
-  REST_ASKED,
+  FAILURE_ADVICE,
+  FAILURE_TITLES,
+  FAILURES,
+  THINKING_SIGNATURE_ERROR,
+  timeUntil,
   type AgentErrorCode,
-} from "./error-code";
+  type FailureKind,
+  type ServiceFailure,
+} from "@riziro/shared/failures";
+import type { TypedAgentError } from "../contract";
+import { classifyFailure, DISK_FULL, PROGRAM_KILLED, serviceFailureIn } from "./error-code";
 import { providerWordsOf } from "./error-details";
-import { classifyNetworkFailure, extractHttpStatus, type NetworkFailureKind } from "./failure-texts";
+import { classifyNetworkFailure, type NetworkFailureKind } from "./failure-texts";
 import { adviceOnUnanswered } from "./unanswered";
 
 const CODES: Record<AgentErrorCode, readonly [title: string, canRetry: boolean]> = {
   invalid_api_key: [FAILURE_TITLES.invalid_api_key, true],
   login_expired: [FAILURE_TITLES.invalid_api_key, true],
+  forbidden: [FAILURE_TITLES.forbidden, true],
   billing_error: [FAILURE_TITLES.billing_error, false],
   account_signed_out: [ACCOUNT_TITLES.account_signed_out, true],
   insufficient_credits: [ACCOUNT_TITLES.insufficient_credits, true],
@@ -50,7 +53,7 @@ const WAYS_OUT: Partial<Record<AgentErrorCode, typeof SETTINGS>> = {
 
 const CHECK_CHANNEL = "请检查是否选择了正确的 Riziro 供应渠道和模型";
 
-const KNOWN_FAILURES: readonly (readonly [RegExp, words: string, wayOut?: typeof SETTINGS])[] = [
+const KNOWN_FAILURES: readonly (readonly [RegExp, words: string])[] = [
   [DISK_FULL, "磁盘空间不足，请腾出空间后再发送消息继续"],
   [PROGRAM_KILLED, "执行进程被系统或其他程序结束了（可能是内存不足），发送消息即可继续"],
   [
@@ -58,29 +61,27 @@ const KNOWN_FAILURES: readonly (readonly [RegExp, words: string, wayOut?: typeof
     "Ollama 在工具结果回传时中断了流式请求。当前多见于 Qwen3.8 + Ollama 0.32/0.33 的兼容性问题，请更新 Ollama 或暂时关闭思考模式后重试；普通对话不受影响。",
   ],
   [/finish_reason: (?:content_filter|sensitive)/, "回复被模型服务的内容过滤中断，请换一种说法"],
-  [/not logged in|please run \/login|api key|unauthorized|invalid.*key|authentication/i, CHECK_CHANNEL, SELECT_MODEL],
-  [/validation|schema/i, "API 请求格式校验失败，请重试或开启新会话"],
 ];
 
-const ADVICE: Partial<Record<AgentErrorCode, string>> = {
-  billing_error: FAILURE_ADVICE.billing_error,
-  rate_limited: "请求过于频繁，请稍后再试",
-  prompt_too_long: "对话超出了模型能处理的长度，请压缩上下文或开启新会话",
-  service_unavailable: "模型服务暂时不可用，请稍后再试，或换一个渠道",
-  service_error: "模型服务暂时不可用，请稍后再试，或换一个渠道",
-  provider_error: "模型服务当前负载过高，请稍后再试，或换一个模型",
-  content_refused: FAILURE_ADVICE.content_refused,
-  invalid_request: FAILURE_ADVICE.invalid_request,
-  invalid_model: "请在设置中确认这个渠道提供所选的模型，或换一个模型",
-};
-
-/** Google calls that an invalid request. */
-const WRONG_COUNTRY = /User location is not supported/;
-
-/** For a refusal whose words tell nothing that we know. */
-const STATUS_ADVICE: Record<number, string> = {
-  403: FAILURE_ADVICE.forbidden,
-  404: FAILURE_ADVICE.notFound,
+/** What a service's refusal is told as; its own sentence follows. `when` is when to ask again. */
+const ADVICE: Record<FailureKind, string | ((when: string) => string)> = {
+  "too-fast": (when) => `请求过于频繁，请${when}再试`,
+  "used-up": (when) => `这个渠道的套餐用量已经用完，请${when}再试，或换一个渠道`,
+  busy: (when) => `模型服务当前负载过高，请${when}再试，或换一个模型`,
+  unavailable: (when) => `模型服务暂时不可用，请${when}再试，或换一个渠道`,
+  failing: (when) => `模型服务暂时不可用，请${when}再试，或换一个渠道`,
+  "given-up": "网关没有等到模型的回答就断开了。再发一次可能会再次计费",
+  "no-money": FAILURE_ADVICE.billing_error,
+  "wrong-key": CHECK_CHANNEL,
+  "not-allowed": FAILURE_ADVICE.forbidden,
+  "not-found": FAILURE_ADVICE.notFound,
+  "too-long": "对话超出了模型能处理的长度，请压缩上下文或开启新会话",
+  "refused-content": FAILURE_ADVICE.content_refused,
+  "foreign-thoughts": THINKING_SIGNATURE_ERROR.message,
+  "bad-request": FAILURE_ADVICE.invalid_request,
+  "login-expired": "",
+  "signed-out": "",
+  "no-credits": "",
 };
 
 const NETWORK_ADVICE: Record<NetworkFailureKind, string> = {
@@ -93,28 +94,29 @@ const NETWORK_ADVICE: Record<NetworkFailureKind, string> = {
   unknown: FAILURE_ADVICE.network_error,
 };
 
-/** Followed by the provider's own words where they add something. */
+function adviceOnService({ kind, words, restMs }: ServiceFailure): string {
+  const known = ADVICE[kind];
+  const advice = typeof known === "string" ? known : known(timeUntil(Math.ceil(restMs / 60_000)));
+  // Of these nothing is to be learnt but how it goes on.
+  if (!words || kind === "foreign-thoughts") return advice;
+  return advice ? `${advice}（${words}）` : words;
+}
+
 function adviceOn(raw: string, code: AgentErrorCode): readonly [words: string, wayOut?: typeof SETTINGS] {
   const refusal = accountRefusalIn(raw);
   if (refusal) return [refusal.message];
   const unanswered = adviceOnUnanswered(raw);
   if (unanswered) return [unanswered];
-  if (code === "login_expired") return [raw];
-  if (code === "thinking_signature_invalid") return [THINKING_SIGNATURE_ERROR.message];
-  const usedUp = PLAN_USED_UP.exec(raw);
-  if (usedUp) return [`ChatGPT 订阅的额度已用完，请${timeUntil(Number(usedUp[1]))}再试，或换一个渠道`];
-  const rest = REST_ASKED.exec(raw);
-  if (rest) return [`模型服务现在太忙，请${timeUntil(Math.ceil(Number(rest[1]) / 60))}再试，或换一个模型`];
   const known = KNOWN_FAILURES.find(([pattern]) => pattern.test(raw));
-  if (known) return [known[1], known[2]];
-  if (code === "invalid_api_key") return [CHECK_CHANNEL];
-  const usual =
-    code === "network_error"
-      ? NETWORK_ADVICE[classifyNetworkFailure(raw)]
-      : (ADVICE[code] ?? STATUS_ADVICE[extractHttpStatus(raw) ?? 0]);
-  const advice = WRONG_COUNTRY.test(raw) ? FAILURE_ADVICE.forbidden : usual;
-  const words = providerWordsOf(raw).replace(/^API Error: (?:\d{3}\b:? ?)?/, "");
-  return [advice && words ? `${advice}（${words}）` : (advice ?? words)];
+  if (known) return [known[1]];
+  const failure = serviceFailureIn(raw);
+  if (failure && FAILURES[failure.kind].turn === code) {
+    const words = providerWordsOf(failure.words).replace(/^API Error: (?:\d{3}\b:? ?)?/, "");
+    return [adviceOnService({ ...failure, words })];
+  }
+  const words = providerWordsOf(raw);
+  if (code !== "network_error") return [code === "login_expired" ? raw : words];
+  return [`${NETWORK_ADVICE[classifyNetworkFailure(raw)]}${words && `（${words}）`}`];
 }
 
 /** From a failure as it came to what the person reads. `kind` is the runtime's own name for it, or empty. */

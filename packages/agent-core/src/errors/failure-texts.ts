@@ -1,7 +1,7 @@
 /** What the text of a failed request tells. Providers, gateways and libraries all have wordings of their own. */
 
 const STREAM_INTERRUPTED =
-  /HTTP\/2 stream failed|stream was interrupted|stream (?:closed|ended|disconnected) prematurely|premature close|incomplete chunked read|stream ended (?:before|without) (?:a )?(?:terminal response event|message_stop|finish_reason)|peer closed connection/i;
+  /HTTP\/2 stream failed|stream was interrupted|stream (?:closed|ended|disconnected) prematurely|premature close|incomplete chunked read|stream ended (?:before|without)|peer closed connection/i;
 
 const CONNECTION_FAILED =
   /terminated|socket hang up|ECONNRESET|ETIMEDOUT|ECONNABORTED|EPIPE|ENOTFOUND|EAI_AGAIN|ECONNREFUSED|fetch failed|network error|connection (?:error|closed|reset)|other side closed|AbortError|(?:operation|request) was aborted|timed out/i;
@@ -22,9 +22,6 @@ const NETWORK_FAILURES = [
 
 export type NetworkFailureKind = (typeof NETWORK_FAILURES)[number][0] | "unknown";
 
-const PROVIDER_BUSY = /insufficient_system_resource|服务繁忙|请求量较大|暂时无法及时响应|请稍后重试|请稍后再试/;
-const SERVICE_ERROR = /internal (?:server |service )?error|server had an error|服务器?内部错误/i;
-
 const STATUS_FORMS = [
   /API Error:\s*(\d{3})/i,
   /API error[^:]*:\s+(\d{3})/i,
@@ -37,8 +34,6 @@ const STATUS_FORMS = [
 ];
 
 export const isNetworkFailureText = (text: string): boolean => NETWORK_ERROR_PATTERN.test(text);
-export const isProviderBusyText = (text: string): boolean => PROVIDER_BUSY.test(text);
-export const isServiceErrorText = (text: string): boolean => SERVICE_ERROR.test(text);
 
 export function classifyNetworkFailure(text: string): NetworkFailureKind {
   return NETWORK_FAILURES.find(([, pattern]) => pattern.test(text))?.[0] ?? "unknown";

@@ -1,6 +1,5 @@
 // A provider fails in the same ways whichever runtime asks it, so both read its failures here.
-export type { AgentErrorCode } from "./error-code";
-export { askingForRest, GATEWAY_GAVE_UP } from "./error-code";
+export { serviceFailureIn } from "./error-code";
 export { describeFailure, failureOf } from "./describe-failure";
 export { extractErrorDetails } from "./error-details";
 export { isNetworkFailureText } from "./failure-texts";

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { formAnswer, HttpFailure, type HttpClient } from "@riziro/desktop/network";
+import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
+import { ServiceRefusal, type FailureKind } from "@riziro/shared/failures";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createPatience } from ".";
 
@@ -9,10 +10,10 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-type Told = readonly [status: number, text: string, rest?: string];
+type Told = "fine" | readonly [kind: FailureKind, restMs?: number];
 
-const busy: Told = [503, "overloaded"];
-const fine: Told = [200, "好"];
+const busy: Told = ["busy"];
+const fine: Told = "fine";
 
 /** A service of its own, which gives these answers. Each takes it so long on everybody's clock. */
 function serviceWith(answers: readonly (Told | Error)[], { minutes = 0 } = {}) {
@@ -23,13 +24,9 @@ function serviceWith(answers: readonly (Told | Error)[], { minutes = 0 } = {}) {
     time += minutes * 60_000;
     const told = left.shift()!;
     if (told instanceof Error) throw told;
-    const [status, text, rest] = told;
-    const body = {
-      [Symbol.asyncIterator]: async function* () {
-        yield Buffer.from(text);
-      },
-    };
-    return formAnswer({ status, headers: { "retry-after": rest } }, body);
+    if (told === "fine") return told;
+    const [kind, restMs = 0] = told;
+    throw new ServiceRefusal({ kind, status: 0, words: "", restMs });
   }
   const onRetry = vi.fn();
   const patience = createPatience(onRetry);
@@ -37,12 +34,11 @@ function serviceWith(answers: readonly (Told | Error)[], { minutes = 0 } = {}) {
   const url = `https://${randomUUID()}.test/v1`;
   return {
     left,
-    async ask(): Promise<Told> {
-      const { status, headers, readText } = await client.send({ url });
-      const rest = headers["retry-after"] as string | undefined;
-      const { text } = await readText(1000);
-      return rest ? [status, text, rest] : [status, text];
-    },
+    ask: () =>
+      client.send({ url }).catch((error: Error) => {
+        if (error instanceof ServiceRefusal) return error.failure.kind;
+        throw error;
+      }),
     waits: () =>
       onRetry.mock.calls.flatMap(([{ status, attemptData }]) =>
         status === "attempt" ? [attemptData.delaySeconds] : [],
@@ -50,19 +46,18 @@ function serviceWith(answers: readonly (Told | Error)[], { minutes = 0 } = {}) {
   };
 }
 
-test.each<[string, Told[], Told, waits: unknown]>([
-  ["that has worked before is waited for", [fine, ...Array<Told>(9).fill(busy), fine], fine, { length: 9 }],
-  ["that has never worked says so at once", [busy], busy, []],
-  ["that may have begun to think is not asked again", [fine, [504, "timeout"]], [504, "timeout"], []],
-  ["whose plan is used up says so at once", [fine, [429, "usage_limit_reached"]], [429, "usage_limit_reached"], []],
-  ["where the money is used up says so at once", [fine, [429, "insufficient_quota"]], [429, "insufficient_quota"], []],
-  ["that names a time is asked again then, also at first", [[429, "slow down", "0.05"], fine], fine, [0.05]],
-  ["that wants hours is not asked again", [[503, "busy", "3600"]], [425, expect.stringContaining("3600 秒后")], []],
+test.each<[string, Told[], expected: string, waits: unknown]>([
+  ["that has worked before is waited for", [fine, ...Array<Told>(9).fill(busy), fine], "fine", { length: 9 }],
+  ["that has never worked says so at once", [busy], "busy", []],
+  ["that may have begun to think is not asked again", [fine, ["given-up"]], "given-up", []],
+  ["whose plan is used up says so at once", [fine, ["used-up"]], "used-up", []],
+  ["that names a time is asked again then, also at first", [["too-fast", 50], fine], "fine", [0.05]],
+  ["that wants hours is not asked again", [["busy", 3_600_000]], "busy", []],
 ])("an overloaded service %s", async (_, answers, expected, waits) => {
   const { ask, left, waits: waited } = serviceWith(answers);
-  let last: Told | undefined;
+  let last: unknown;
   while (left.length > 0) last = await ask();
-  expect(last).toEqual(expected);
+  expect(last).toBe(expected);
   expect(waited()).toMatchObject(waits as object);
 });
 
@@ -73,7 +68,7 @@ test("whoever asks again after an outage of eight minutes begins no new wait, un
   await expect(ask()).rejects.toThrow("无法连接");
   expect(waits()).toHaveLength(4);
   await expect(ask()).rejects.toThrow("无法连接");
-  expect(await ask()).toEqual(busy);
+  expect(await ask()).toBe("busy");
   expect(waits()).toHaveLength(4);
   expect([await ask(), await ask()]).toEqual([fine, fine]);
   expect(waits()).toHaveLength(5);

@@ -10,6 +10,7 @@ import type {
   SDKTokenUsage,
   SDKUserMessage,
 } from "@riziro/shared/agent-messages";
+import { failureIn } from "../query/told-failures";
 import { piToolDisplayName, toDisplayToolInput } from "../tools/vocabulary";
 
 const EMPTY_OUTPUT = "模型未生成可见回复";
@@ -110,8 +111,8 @@ function blocksOf({ content, stopReason }: AssistantMessage, { withInputs }: { w
   });
 }
 
-function failureOf({ stopReason, errorMessage }: AssistantMessage): string | undefined {
-  return stopReason === "error" ? errorMessage || "未知错误" : undefined;
+function failureOf(reply: AssistantMessage): string | undefined {
+  return reply.stopReason === "error" ? failureIn(reply) || "未知错误" : undefined;
 }
 
 /** The reply ended by itself, and has neither said nor called anything. */

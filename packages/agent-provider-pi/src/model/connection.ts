@@ -1,10 +1,11 @@
 import type { SimpleStreamOptions } from "@earendil-works/pi-ai";
 import type { RunCredentials } from "@riziro/agent-core/contract";
-import { GATEWAY_GAVE_UP, wordsForLibrary } from "@riziro/agent-core/errors";
+import { wordsForLibrary } from "@riziro/agent-core/errors";
 import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
 import { LONGEST_WAIT_MS, longestSilenceMs, type Patience } from "@riziro/agent-core/patience";
-import { isGivenUp, modelAsked, serviceLine } from "@riziro/model-client";
+import { modelAsked, serviceLine } from "@riziro/model-client";
 import { isRecord } from "@riziro/shared";
+import { ServiceRefusal, writeFailure, type ServiceFailure } from "@riziro/shared/failures";
 import {
   describeProvider,
   isAnthropicAddress,
@@ -22,12 +23,9 @@ export interface Connection {
   key: string;
   /** Laid over the library's own for every request, also for those that summarise. */
   requestOptions: Pick<SimpleStreamOptions, "fetch" | "headers" | "onPayload" | "timeoutMs" | "transport">;
-  /** The library's words for the last request's failure, made fit to be stored and shown. */
+  /** What has really happened, for the library's words about the newest request's failure. It can be stored and shown. */
   explain(failure: string): string;
 }
-
-/** A shorter "key" is a stand-in such as "ollama", and may be an ordinary word of the text. */
-const SHORTEST_SECRET = 8;
 
 export function createConnection(
   credentials: RunCredentials,
@@ -41,39 +39,37 @@ export function createConnection(
     throw new Error(`${shortName ? `${shortName} ` : ""}API Key 缺失，请在渠道设置中填写 API Key`);
   }
   const timeoutMs = longestSilenceMs(provider);
-  /** The makers' clients say no more than "Connection error."; ours knows what went wrong and what to do. */
-  let networkFailure: string | undefined;
+  /** Of the newest request. The makers' clients would change the words, or drop them. */
+  let lastFailure: string | undefined;
 
   function noted(error: unknown): unknown {
-    if (!(error instanceof HttpFailure)) return error;
-    networkFailure = wordsForLibrary(error);
-    return new Error(networkFailure);
+    if (error instanceof ServiceRefusal) lastFailure = writeFailure(ofSubscription(error.failure));
+    else if (error instanceof HttpFailure) lastFailure = wordsForLibrary(error);
+    else return error;
+    return new Error(lastFailure);
   }
 
-  /** The library would repeat what its status tells it to. */
-  function heeded(answer: Response): Response {
-    if (isGivenUp(answer.status)) networkFailure = GATEWAY_GAVE_UP;
-    return answer;
-  }
+  /** The service's own words speak of a key, and the person has none to mend. */
+  const ofSubscription = (failure: ServiceFailure): ServiceFailure =>
+    failure.kind === "wrong-key" && credentials.currentKey
+      ? { ...failure, kind: "login-expired", words: `订阅服务不再接受这次登录，${SIGN_IN_AGAIN}` }
+      : failure;
 
   const line = serviceLine(credentials.through?.(http) ?? http);
   const hostFetch = createHostFetch(patience?.clientOver(line, modelAsked) ?? line, { timeoutMs, explain: noted });
   let lastKey = key;
 
   const fetch: typeof globalThis.fetch = async (address, options) => {
-    networkFailure = undefined;
-    if (!credentials.currentKey) return heeded(await hostFetch(address, options));
+    lastFailure = undefined;
+    if (!credentials.currentKey) return hostFetch(address, options);
     // A turn may last longer than the token with which it began.
     lastKey = await credentials.currentKey().catch((error: unknown) => {
-      networkFailure = (error as Error).message;
+      lastFailure = (error as Error).message;
       throw error;
     });
     const headers = new Headers(options?.headers);
     headers.set("authorization", `Bearer ${lastKey}`);
-    const answer = await hostFetch(address, { ...options, headers });
-    // The service's own words speak of a key, and the person has none to mend.
-    if (answer.status === 401) networkFailure = `订阅服务不再接受这次登录（HTTP 401），${SIGN_IN_AGAIN}`;
-    return heeded(answer);
+    return hostFetch(address, { ...options, headers });
   };
 
   const headers: SimpleStreamOptions["headers"] = {
@@ -107,7 +103,7 @@ export function createConnection(
       // A WebSocket would go around `fetch`, and so around the proxy.
       transport: "sse",
     },
-    explain: (failure) => networkFailure ?? (key.length < SHORTEST_SECRET ? failure : withoutKey(failure, lastKey)),
+    explain: (failure) => lastFailure ?? withoutKey(failure, lastKey),
   };
 }
 

@@ -1,5 +1,7 @@
 import type { HttpClient } from "@riziro/desktop/network";
+import { ServiceRefusal } from "@riziro/shared/failures";
 
+const REFUSED = "The service has refused the request.";
 const STATUSES_WITHOUT_BODY = [204, 205, 304];
 
 interface HostFetchOptions {
@@ -41,7 +43,10 @@ export function createHostFetch(http: HttpClient, options: HostFetchOptions): ty
         headers: Object.entries(answer.headers).map(([name, value]): [string, string] => [name, String(value)]),
       });
     } catch (error) {
-      throw explain(error);
+      const explained = explain(error);
+      // Whatever is not an answer some of the makers' clients would ask for again.
+      if (error instanceof ServiceRefusal) return Response.json({ error: { message: REFUSED } }, { status: 400 });
+      throw explained;
     }
   };
 }

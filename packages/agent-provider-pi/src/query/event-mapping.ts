@@ -8,6 +8,7 @@ import type { RetryStatus } from "@riziro/shared/messages";
 import { toFinalMessage, toPartialMessage, toToolResultMessage } from "../messages/convert";
 import { libraryToolName, piToolDisplayName } from "../tools/vocabulary";
 import { createLatestValueThrottle } from "@riziro/agent-core/throttle";
+import { tellFailure } from "./told-failures";
 
 interface EventMappingPorts {
   emit(message: SDKMessage): void;
@@ -28,6 +29,8 @@ export function createEventMapping({ emit, onRetry, explain, isCutShort }: Event
   let uuid = randomUUID();
   /** A reply that failed is kept back until it is clear that the library will not recover from it. */
   let failed: AssistantMessage | undefined;
+  /** Of the newest reply that failed. */
+  let lastFailure = "";
   const toolsInProgress = new Set<string>();
   const partials = createLatestValueThrottle(
     (reply: AssistantMessage) => emit(toPartialMessage(reply, uuid)),
@@ -50,7 +53,7 @@ export function createEventMapping({ emit, onRetry, explain, isCutShort }: Event
     // By this a rewind or a fork finds the entry. The library keeps fields that it does not know, and sends them nowhere.
     Object.assign(reply, { streamUuid: uuid });
     for (const block of reply.content) if (block.type === "toolCall") block.name = libraryToolName(block.name);
-    if (reply.errorMessage) reply.errorMessage = explain(reply.errorMessage);
+    if (reply.errorMessage) tellFailure(reply, (lastFailure = explain(reply.errorMessage)));
     if (reply.stopReason === "error" && isCutShort()) reply.stopReason = "aborted";
     replies.push(reply);
     if (reply.stopReason === "error") failed = reply;
@@ -71,7 +74,8 @@ export function createEventMapping({ emit, onRetry, explain, isCutShort }: Event
     else if (result) {
       const compact_metadata = { pre_tokens: result.tokensBefore, post_tokens: result.estimatedTokensAfter };
       system({ subtype: "compact_boundary", summary: result.summary, compact_metadata });
-    } else if (errorMessage && !isNothingToCompact(errorMessage)) failure(explain(errorMessage));
+    } else if (errorMessage && !isNothingToCompact(errorMessage))
+      failure(describeFailure(explain(errorMessage)).message);
     else {
       const isRepeated = /already compacted/i.test(errorMessage ?? "");
       const message = isRepeated ? "当前上下文已经压缩过，无需重复压缩。" : "当前上下文较小，暂时无需压缩。";
@@ -108,7 +112,7 @@ export function createEventMapping({ emit, onRetry, explain, isCutShort }: Event
         return tellOfRetry(event);
       case "auto_retry_end":
         if (event.success || isCutShort()) return onRetry({ status: "cleared" });
-        return onRetry({ status: "failed", attemptData: attemptOf(event.attempt, event.finalError ?? "重试失败", 0) });
+        return onRetry({ status: "failed", attemptData: attemptOf(event.attempt, lastFailure || "重试失败", 0) });
       case "summarization_retry_finished":
         return onRetry({ status: "cleared" });
       case "compaction_start":
@@ -123,7 +127,8 @@ export function createEventMapping({ emit, onRetry, explain, isCutShort }: Event
 
   function tellOfRetry(event: EventOf<"auto_retry_start" | "summarization_retry_scheduled">): void {
     const { attempt, maxAttempts, delayMs, errorMessage } = event;
-    announceRetry(onRetry, maxAttempts, attemptOf(attempt, errorMessage, delayMs));
+    const failure = (event.type === "auto_retry_start" && lastFailure) || explain(errorMessage);
+    announceRetry(onRetry, maxAttempts, attemptOf(attempt, failure, delayMs));
   }
 
   return {

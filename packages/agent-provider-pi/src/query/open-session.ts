@@ -13,6 +13,7 @@ import { withBrokenReplies } from "./broken-replies";
 import { createContextBudget, createImageTranscoder, createToolResultPersist } from "./budget";
 import type { Schemas } from "./schemas";
 import { summaryInParts } from "./summary-parts";
+import { tellFailure } from "./told-failures";
 import { tokenDensity } from "./token-density";
 
 interface SessionParts {
@@ -100,7 +101,11 @@ export async function openSession(
     const whole = { ...context, messages: context.messages.map(schemas.whole) };
     const summarize = summaryInParts(whole, contextWindow);
     if (!summarize) return ask(asked, whole, options);
-    const summary = summarize(async (part) => (await ask(asked, part, options)).result());
+    const summary = summarize(async (part) => {
+      const reply = await (await ask(asked, part, options)).result();
+      if (reply.errorMessage) tellFailure(reply, connection.explain(reply.errorMessage));
+      return reply;
+    });
     // Of a summary the library takes only the result.
     return { result: () => summary } as Awaited<ReturnType<typeof ask>>;
   };

@@ -4,7 +4,7 @@
  */
 import type { AssistantMessage, TranscriptContext, UserMessage } from "@earendil-works/pi-ai";
 import { textsIn } from "@riziro/shared";
-import { isPromptTooLong } from "@riziro/shared/failures";
+import { isTooLong } from "./told-failures";
 
 /** Around the conversation stand the library's own marks, and behind it what it asks for. */
 const REQUEST = /^(<conversation>\n|# Conversation\n)([^]*)(\n<\/conversation>\n\n|\n\n# Instructions\n)([^]*)$/;
@@ -40,8 +40,7 @@ export function summaryInParts(
     for (;;) {
       const part = beginningOf(rest, longest);
       const reply = await ask(contextOf(part, earlier));
-      const isTooLong = reply.stopReason === "error" && isPromptTooLong(reply.errorMessage ?? "");
-      if (isTooLong && part.length > SHORTEST_PART) {
+      if (isTooLong(reply) && part.length > SHORTEST_PART) {
         longest = Math.floor(part.length / 2);
         continue;
       }

@@ -26,8 +26,8 @@ export interface ProtocolAdapter {
 
   /** The two are asked of all protocols at once: who reads on the line to a service does not know what is spoken. */
   pictures: Pictures;
-  /** The failure in an answer or an event, where it has another place than "error". */
-  failureIn?(said: Readonly<Record<string, unknown>>): Record<string, unknown> | undefined;
+  /** For a protocol in which a failure has another place than "error". */
+  hasFailed?(said: Readonly<Record<string, unknown>>): boolean;
 }
 
 interface Pictures {
@@ -39,12 +39,8 @@ interface Pictures {
 
 /** What people are told when a service refuses a test, or its list of models. */
 interface Refusals {
-  /** The statuses that mean a wrong key. */
-  wrongKey: readonly number[];
   /** In a test the service's own words about the key are told too. */
   explainsKey?: true;
-  /** What some services mean that they say with another status, by their words. */
-  statuses?: readonly (readonly [words: string, status: number])[];
   /** Where the address is named that was asked: it may be the mistake. */
   nameAddress: readonly ("catalog" | "test")[];
 }

@@ -12,13 +12,12 @@ import {
   type HttpRequest,
 } from "@riziro/desktop/network";
 import { isRecord } from "@riziro/shared";
-import { hasNoMoney, isPromptTooLong } from "@riziro/shared/failures";
+import { ServiceRefusal, type ServiceFailure } from "@riziro/shared/failures";
 import { withoutKey } from "@riziro/shared/providers";
 import { protocolAdapters } from "../protocols";
-import { withAskedRest } from "./asked-rest";
-import { failureIn, parseObject } from "./failure-in";
 import { describePage, excerpt, isPage, WRONG_PROTOCOL } from "./foreign-text";
-import { isGivenUp } from "../stream/reply";
+import { parseObject } from "./parse-object";
+import { hasGivenUp, isFailure, keysIn, readRefusal } from "./refusal";
 import { askWithPictures } from "./refused-pictures";
 import { askInKnownWords } from "./refused-words";
 import { modelAsked, sentText, sentWords, speaksMessages, withWholeSigns } from "./sent-text";
@@ -30,22 +29,35 @@ import { translateResponses } from "./streams/responses";
 
 const MOST_BYTES = 16 * 1024 * 1024;
 const REFUSAL_BYTES = 256 * 1024;
-const TOO_LONG = "prompt is too long";
 
+/** A refusal comes with what it means, and can be read more than once. */
+export type LineAnswer = HttpAnswer & { readonly refusal?: ServiceFailure };
+
+/** What a service refuses, or breaks off for a failure that it names, is thrown as a `ServiceRefusal`. */
 export function serviceLine(http: HttpClient): HttpClient {
-  async function ask(request: HttpRequest): Promise<HttpAnswer> {
+  async function ask(request: HttpRequest): Promise<LineAnswer> {
     const left = new AbortController();
     const signal = request.signal ? AbortSignal.any([request.signal, left.signal]) : left.signal;
     const answer = await http.send({ ...withWholeSigns(request), signal });
     refuseRedirect(answer, request.url);
-    return inPlainWords(answer.status === 200 ? await asPromised(answer, request, () => left.abort()) : answer);
+    if (answer.status >= 400) return refused(answer, (await answer.readText(REFUSAL_BYTES)).text, request);
+    return answer.status === 200 ? asPromised(answer, request, () => left.abort()) : answer;
   }
   const askStrict = (request: HttpRequest) => askInKnownWords(request, ask);
   return {
-    send: (request) => askWithPictures(asItsModelTakes(request), askStrict),
+    async send(request) {
+      const answer = await askWithPictures(asItsModelTakes(request), askStrict);
+      if (answer.refusal) throw new ServiceRefusal(answer.refusal);
+      return answer;
+    },
     openSocket: http.openSocket,
     close: http.close,
   };
+}
+
+function refused(answer: HttpAnswer, text: string, request: HttpRequest): LineAnswer {
+  const refusal = readRefusal(answer, text, request);
+  return { ...wholeAnswer(answer, refusal.status || 400, text), refusal };
 }
 
 /** Followed, it would carry the key to an address that nobody has typed. */
@@ -62,7 +74,7 @@ function refuseRedirect({ status, headers }: HttpAnswer, url: string): void {
 }
 
 /** Some say that a request has failed only inside an answer that calls itself a success. */
-async function asPromised(answer: HttpAnswer, request: HttpRequest, leave: () => void): Promise<HttpAnswer> {
+async function asPromised(answer: HttpAnswer, request: HttpRequest, leave: () => void): Promise<LineAnswer> {
   const pieces = answer.body[Symbol.asyncIterator]();
   let first = await pieces.next();
   const textOf = ({ value }: typeof first) => Buffer.from((value as Uint8Array | undefined) ?? []).toString("utf8");
@@ -74,16 +86,16 @@ async function asPromised(answer: HttpAnswer, request: HttpRequest, leave: () =>
   if (!(isQuestion ? /^\s*[{[]/ : /^\s*\{/).test(begin)) {
     if (isQuestion && (first.done || !maybeStream(begin))) throw await strangerIn(rest, request);
     const [, event = ""] = /^(?:event:.*\r?\n)?data: ?(\{.*\})\r?\n/.exec(begin) ?? [];
-    const failure = failureIn(parseObject(event));
-    if (!failure) return isQuestion ? asStream(rest, request, leave) : rest;
+    const said = parseObject(event);
+    if (!isFailure(said) && !hasGivenUp(said)) return isQuestion ? asStream(rest, request, leave) : rest;
     void pieces.return?.();
-    return wholeAnswer(answer, failure.status, event);
+    return refused(answer, event, request);
   }
   const whole = await readWhole(rest, MOST_BYTES, "供应商的回答过大，已停止接收");
   const text = decodeText(answer.headers, whole);
   const said = parseObject(text);
-  const failure = failureIn(said);
-  if (!failure && isQuestion && asksForStream(request)) {
+  if (isFailure(said)) return refused(answer, text, request);
+  if (isQuestion && asksForStream(request)) {
     const events = [said].flat().filter(isRecord);
     const [firstEvent = {}] = events;
     if (!WHOLE_REPLIES.some((name) => name in firstEvent)) {
@@ -94,7 +106,7 @@ async function asPromised(answer: HttpAnswer, request: HttpRequest, leave: () =>
     const end = "candidates" in firstEvent ? "" : "data: [DONE]\n\n";
     return asStream(wholeAnswer(answer, 200, told + end), request);
   }
-  return wholeAnswer(answer, failure?.status ?? 200, text);
+  return wholeAnswer(answer, 200, text);
 }
 
 /** Where they stand, in the protocols' order. */
@@ -103,34 +115,14 @@ const WHOLE_REPLIES = ["choices", "content", "candidates", "output"];
 const asksForStream = (request: HttpRequest) =>
   /:streamGenerateContent\b/.test(request.url) || /"stream" ?: ?true/.test(sentText(request));
 
-const meanings = Object.values(protocolAdapters).flatMap(({ refusals }) => refusals.statuses ?? []);
-
-/** By these words libraries know that a context must be compacted. */
-async function inPlainWords(given: HttpAnswer): Promise<HttpAnswer> {
-  if (given.status < 400) return given;
-  const { text } = await given.readText(REFUSAL_BYTES);
-  const headers = withAskedRest(given.headers, text);
-  const answer = { ...given, headers: isGivenUp(given.status) ? { ...headers, "x-should-retry": "false" } : headers };
-  const status = meanings.find(([words]) => text.includes(words))?.[1] ?? answer.status;
-  const refusal = (message: string, known = status) =>
-    wholeAnswer(answer, known, JSON.stringify({ type: "error", error: { type: "invalid_request_error", message } }));
-  const said = failureIn(parseObject(text))?.message;
-  if (status === 413) return refusal(`${TOO_LONG}: ${said ?? excerpt(text, 200)}`);
-  // Asking again later, or with another key, would not help.
-  if (hasNoMoney(status, text)) return refusal(said ?? text, 402);
-  if (status !== 429 && isPromptTooLong(text) && !text.includes(TOO_LONG))
-    return refusal(`${TOO_LONG}: ${said ?? text}`);
-  const body = parseObject(text);
-  const isOdd = body ? !("error" in body && isRecord(body.error)) : isPage(text);
-  return isOdd ? refusal(said ?? excerpt(text, 2000)) : wholeAnswer(answer, status, text);
-}
-
 const { "openai-responses": responses, "google-generative-ai": google } = protocolAdapters;
 
-/** Of the protocols that many speak in their own way. */
-function translatorFor(request: HttpRequest): Translator | undefined {
+/** Google's protocol nobody speaks in a way of their own. */
+const asItIs = (): Translator => ({ read: (event) => [event], isOver: () => false, end: () => [] });
+
+function translatorFor(request: HttpRequest): Translator {
   if (speaksMessages(request)) return translateMessages(sentWords(request));
-  if (google.ownPath.test(request.url)) return undefined;
+  if (google.ownPath.test(request.url)) return asItIs();
   return responses.ownPath.test(request.url)
     ? translateResponses(sentWords(request))
     : translateCompletions(sentWords(request));
@@ -148,18 +140,11 @@ async function strangerIn(answer: HttpAnswer, request: HttpRequest): Promise<Htt
   return new HttpFailure("stranger", `${WRONG_PROTOCOL}：${words}`);
 }
 
-function keysIn({ url, headers = {} }: HttpRequest): string[] {
-  const named = Object.entries(headers).filter(([name]) => /^(?:authorization|x-(?:goog-)?api-key)$/i.test(name));
-  return [...named.map(([, key]) => key.replace(/^Bearer /, "")), new URL(url).searchParams.get("key") ?? ""];
-}
-
 function asStream({ status, headers, body }: HttpAnswer, request: HttpRequest, leave = () => {}): HttpAnswer {
+  const head = { status, headers: { ...headers, "content-type": "text/event-stream" } };
   const translator = translatorFor(request);
-  const type = { "content-type": "text/event-stream" };
-  return formAnswer(
-    { status, headers: { ...headers, ...type } },
-    translator ? inOneForm({ body, translator, model: modelAsked(request), leave }) : body,
-  );
+  const refusalIn = (event: string) => new ServiceRefusal(readRefusal(head, event, request));
+  return formAnswer(head, inOneForm({ body, translator, refusalIn, model: modelAsked(request), leave }));
 }
 
 /** An answer of which one piece has been read. */

@@ -3,11 +3,11 @@
  * later one too, since the picture stays in the conversation. They are then asked without it.
  */
 import { createHash } from "node:crypto";
-import { formAnswer, type HttpAnswer, type HttpRequest } from "@riziro/desktop/network";
+import { formAnswer, type HttpRequest } from "@riziro/desktop/network";
 import { isRecord } from "@riziro/shared";
-import { isContentRefused, isPromptTooLong } from "@riziro/shared/failures";
 import { protocolAdapters } from "../protocols";
-import { parseObject } from "./failure-in";
+import type { LineAnswer } from ".";
+import { parseObject } from "./parse-object";
 import { modelAsked, sentText, sentWords } from "./sent-text";
 
 /** A header of ours: the person is to know that the model has not seen their picture. */
@@ -45,15 +45,15 @@ const refusedPictures = new Map<string, Set<string>>();
 /** `ask` gives refusals that can be read more than once. */
 export async function askWithPictures(
   request: HttpRequest,
-  ask: (request: HttpRequest) => Promise<HttpAnswer>,
-): Promise<HttpAnswer> {
+  ask: (request: HttpRequest) => Promise<LineAnswer>,
+): Promise<LineAnswer> {
   const sent = sentWords(request);
   const body = SIGNS.some((sign) => sent.includes(sign)) ? parseObject(sentText(request)) : undefined;
   if (!body) return ask(request);
   const model = modelAsked(request);
   const askWithout = (pictures?: ReadonlySet<string>) =>
     ask({ ...request, body: JSON.stringify(withoutPictures(body, pictures)) });
-  async function askBlind(): Promise<HttpAnswer> {
+  async function askBlind(): Promise<LineAnswer> {
     const answer = await askWithout();
     return answer.status >= 400
       ? answer
@@ -68,7 +68,8 @@ export async function askWithPictures(
   }
   const { text: refusal } = await answer.readText(Infinity);
   const mayBePictures = REFUSED.has(answer.status) || (answer.status >= 500 && ABOUT_PICTURES.test(refusal));
-  if (!mayBePictures || isPromptTooLong(refusal)) return answer;
+  const kind = answer.refusal?.kind;
+  if (!mayBePictures || kind === "too-long") return answer;
   const isAboutOne = ABOUT_ONE_PICTURE.test(refusal);
   const takesNone = !isAboutOne && TAKES_NONE.some((words) => words.test(refusal));
   const pictures = picturesIn(body);
@@ -81,7 +82,7 @@ export async function askWithPictures(
   }
   const second = await askBlind();
   if (second.status >= 400) return answer;
-  const isUnexplained = !isAboutOne && !ABOUT_PICTURES.test(refusal) && !isContentRefused(refusal);
+  const isUnexplained = !isAboutOne && !ABOUT_PICTURES.test(refusal) && kind !== "refused-content";
   const isSuspicious = isUnexplained && pictures.some(isNew);
   if (takesNone || (isSuspicious && suspected.has(model))) blind.add(model);
   else if (isSuspicious) suspected.add(model);

@@ -2,11 +2,12 @@
  * The strictest services refuse a request for one word that they do not know, or for a longer answer than they write, and
  * then every later one too. They name the word, and are asked without it.
  */
-import type { HttpAnswer, HttpRequest } from "@riziro/desktop/network";
+import type { HttpRequest } from "@riziro/desktop/network";
 import { asText, isRecord } from "@riziro/shared";
-import { isMissingThoughts, isThinkingSignatureError } from "@riziro/shared/failures";
+import { isMissingThoughts, isThinkingSignatureError, type FailureKind } from "@riziro/shared/failures";
 import { habitsOfModel } from "@riziro/shared/providers";
-import { parseObject } from "./failure-in";
+import type { LineAnswer } from ".";
+import { parseObject } from "./parse-object";
 import { modelAsked, sentText, speaksMessages } from "./sent-text";
 import { inMessages, isThought, withEmptyThoughts } from "./shared-conversation";
 
@@ -14,6 +15,14 @@ type Body = Readonly<Record<string, unknown>>;
 type Change = (body: Body) => Body;
 
 const REFUSED = new Set([400, 422]);
+/** Of these the request's words are not the reason. */
+const FOR_ANOTHER_REASON: readonly (FailureKind | undefined)[] = [
+  "no-money",
+  "wrong-key",
+  "used-up",
+  "too-fast",
+  "refused-content",
+];
 const MOST_CHANGES = 6;
 /** Without them a request still means what it says. */
 const DISPENSABLE =
@@ -39,8 +48,8 @@ const learned = new Map<string, ReadonlySet<Change>>();
 /** `ask` gives refusals that can be read more than once. */
 export async function askInKnownWords(
   request: HttpRequest,
-  ask: (request: HttpRequest) => Promise<HttpAnswer>,
-): Promise<HttpAnswer> {
+  ask: (request: HttpRequest) => Promise<LineAnswer>,
+): Promise<LineAnswer> {
   const model = modelAsked(request);
   const lasting = new Set(learned.get(model));
   const changes = new Set(lasting);
@@ -51,6 +60,7 @@ export async function askInKnownWords(
     const answer = await ask(changed ? { ...request, body: JSON.stringify(changed) } : request);
     if (answer.status < 300 && lasting.size > known) learned.set(model, lasting);
     if (!REFUSED.has(answer.status) || attempt === MOST_CHANGES) return answer;
+    if (FOR_ANOTHER_REASON.includes(answer.refusal?.kind)) return answer;
     const { text } = await answer.readText(Infinity);
     const change = changeFor(text, changed ?? ((parseObject(sentText(request)) ?? {}) as Body), request);
     if (!change) return answer;

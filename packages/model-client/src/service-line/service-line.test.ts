@@ -1,5 +1,6 @@
 import { Readable } from "node:stream";
 import { formAnswer, type HttpClient } from "@riziro/desktop/network";
+import type { ServiceRefusal } from "@riziro/shared/failures";
 import { expect, test } from "vitest";
 import { serviceLine } from ".";
 
@@ -18,8 +19,13 @@ function service(...answers: [status: number, text: string | Uint8Array, type?: 
   const line = serviceLine({ send } as HttpClient);
   async function ask(model: string, ...content: object[]) {
     const body = JSON.stringify({ model, messages: [{ role: "user", content }] });
-    const answer = await line.send({ url: "https://a.test/v1/messages", method: "POST", body });
-    return [answer.status, (await answer.readText(1000)).text];
+    try {
+      const answer = await line.send({ url: "https://a.test/v1/messages", method: "POST", body });
+      return [answer.status, (await answer.readText(1000)).text];
+    } catch (error) {
+      const { status, words } = (error as ServiceRefusal).failure;
+      return [status, words];
+    }
   }
   return { ask, sent };
 }
@@ -28,19 +34,6 @@ const GOOD = '{"text":"好"}';
 const pictureOf = (data: string) => ({ type: "image", source: { type: "base64", data } });
 const picture = pictureOf("AAAA");
 const text = { type: "text", text: "看" };
-
-test.each([
-  ['{"error":{"message":"Overloaded","code":529}}', 529],
-  ['{"type":"error","error":{"type":"rate_limit_error","message":"slow"}}', 429],
-  ['{"base_resp":{"status_code":1008,"status_msg":"insufficient balance"}}', 402],
-  ['{"code":500,"msg":"404 NOT_FOUND","success":false}', 500],
-  ['data: {"error":{"message":"Provider returned error","code":502}}\n\n', 502],
-  ['event: error\ndata: {"type":"error","error":{"type":"overloaded_error","message":"Overloaded"}}\n\n', 529],
-  ['{"id":"r","error":null,"output":[]}', 200],
-  ['data: {"choices":[]}\n\n', 200],
-])("%s is an answer with status %i", async (answer, status) => {
-  expect((await service([200, answer]).ask("m", text))[0]).toBe(status);
-});
 
 test.each<[string, string, boolean[]]>([
   ["says so", "unknown variant `image_url`", [true, false, false]],
@@ -114,7 +107,7 @@ test.each(["application/json; charset=GBK", "application/json"])(
     const [begin, end] = ['{"error":{"message":"', '"}}'];
     const refusal = Buffer.concat([Buffer.from(begin), Buffer.from([0xc7, 0xb7, 0xb7, 0xd1]), Buffer.from(end)]);
     const { ask } = service([200, refusal, type]);
-    expect(await ask("m", text)).toEqual([402, `${begin}欠费${end}`]);
+    expect(await ask("m", text)).toEqual([0, "欠费"]);
   },
 );
 
@@ -140,19 +133,6 @@ test("half of a sign is never sent, and whoever writes of one is left alone", as
   ]);
 });
 
-test("a wrong key is called so by one status, and an empty account by another", async () => {
-  const status = async (given: number, words: string) => (await service([given, words]).ask("m", text))[0];
-  expect(await status(400, '{"error":{"message":"no","details":[{"reason":"API_KEY_INVALID"}]}}')).toBe(401);
-  expect(await status(400, '{"error":{"message":"User location is not supported for the API use."}}')).toBe(451);
-  expect(await status(403, '{"error":{"message":"用户额度不足, 剩余额度: ¥0.00"}}')).toBe(402);
-  expect(await status(403, '{"error":{"message":"地区不支持"}}')).toBe(403);
-});
-
-test("a context that is too long is called so in the words that libraries know", async () => {
-  const refused = await service([400, '{"error":{"message":"Prompt 超长"}}']).ask("m", text);
-  expect(refused).toEqual([400, expect.stringContaining('"prompt is too long: Prompt 超长"')]);
-});
-
 test.each([
   ['[{"candidates":[1]},\n{"candidates":[2]}]', 'data: {"candidates":[1]}\n\ndata: {"candidates":[2]}\n\n'],
   ['{"candidates":[1]}', 'data: {"candidates":[1]}\n\n'],
@@ -162,36 +142,6 @@ test.each([
   const request = { url: "https://a.test/v1beta/models/m:streamGenerateContent", method: "POST", body: "{}" } as const;
   const answer = serviceLine({ send } as unknown as HttpClient).send(request);
   expect(await answer.then(async (given) => (await given.readText(1000)).text, String)).toContain(heard);
-});
-
-async function headersOfRefusal(headers: Record<string, string>, words: string) {
-  const send = async () => formAnswer({ status: 429, headers }, Readable.from([Buffer.from(words)]));
-  const line = serviceLine({ send } as unknown as HttpClient);
-  return (await line.send({ url: "https://a.test/v1", method: "POST", body: "{}" })).headers;
-}
-
-const NOON = "Tue, 29 Dec 2026 12:00:00 GMT";
-
-test.each<[Record<string, string>, string, string | undefined]>([
-  [{ "retry-after": "20" }, "", "20"],
-  [{ "retry-after": "2", "retry-after-ms": "1500" }, "", "1.5"],
-  [{ "retry-after": "Tue, 29 Dec 2026 12:00:30 GMT", date: NOON }, "", "30"],
-  [{ "retry-after": "0" }, "", undefined],
-  [{ "retry-after": "1767009600" }, "Retry in 5s", "5"],
-  [{ "retry-after": "Infinity" }, "", undefined],
-  [{}, "Limit 200000, Used 190000. Please try again in 1m12s.", "72"],
-  [{}, '{"error":{"code":429,"details":[{"retryDelay":"34s"}]}}', "34"],
-  [{}, "您的请求过于频繁，请 2 分钟后重试", "120"],
-  [{}, "Please retry. 30 requests per minute are allowed", undefined],
-])("with %j and %j a service wants to be left alone for %s seconds", async (headers, words, rest) => {
-  const asked = await headersOfRefusal(headers, words);
-  expect([asked["retry-after"], asked["retry-after-ms"]]).toEqual([rest, undefined]);
-});
-
-test.each(["retry", "1"])("a refusal that says nothing but %j is read as quickly as any other", async (word) => {
-  const startedAt = performance.now();
-  await headersOfRefusal({}, `retry${word.repeat(200_000 / word.length)}`);
-  expect(performance.now() - startedAt).toBeLessThan(2_000);
 });
 
 test.each([

@@ -7,7 +7,7 @@ import { isRecord } from "@riziro/shared";
 import { habitsOfModel, type ModelHabits } from "@riziro/shared/providers";
 import { openAiResponses } from "../protocols/openai-responses";
 import { plainCallId } from "./call-ids";
-import { parseObject } from "./failure-in";
+import { parseObject } from "./parse-object";
 import { modelIn, sentText, sentWords, speaksMessages } from "./sent-text";
 
 type Body = Readonly<Record<string, unknown>>;

@@ -1,5 +1,5 @@
-import { Readable } from "node:stream";
-import { formAnswer, type HttpClient } from "@riziro/desktop/network";
+import type { HttpClient } from "@riziro/desktop/network";
+import { ServiceRefusal } from "@riziro/shared/failures";
 import { expect, test, vi } from "vitest";
 import { anthropicMessages } from "../protocols/anthropic-messages";
 import { openAiCompletions } from "../protocols/openai-completions";
@@ -61,11 +61,11 @@ test.each([
 });
 
 test.each([
-  ["0.02", 2],
-  ["3600", 1],
-])("a service that wants %s seconds of rest is asked %i times", async (rest, times) => {
-  const refusal = formAnswer({ status: 429, headers: { "retry-after": rest } }, Readable.from([Buffer.from("限流")]));
-  const send = vi.fn().mockResolvedValueOnce(refusal).mockRejectedValue(new Error("坏了"));
+  [20, 2],
+  [3_600_000, 1],
+])("a service that wants %i ms of rest is asked %i times", async (restMs, times) => {
+  const refusal = new ServiceRefusal({ kind: "too-fast", status: 429, words: "限流", restMs });
+  const send = vi.fn().mockRejectedValueOnce(refusal).mockRejectedValue(new Error("坏了"));
   const begin = performance.now();
   const reply = streamReply({
     http: { send } as unknown as HttpClient,

@@ -53,23 +53,3 @@ export interface ReplyStep {
 export class ReplyFailure extends Error {
   override name = "ReplyFailure";
 }
-
-/** Whom a service has told when it will answer again waits for that, but no longer than this. */
-export const LONGEST_REST_MS = 120_000;
-
-/** A gateway has not waited for the model, which had begun all the same: each repetition may have to be paid. */
-export const isGivenUp = (status: number): boolean => status === 504 || status === 524;
-
-/** The provider refused to answer. */
-export class ProviderRefusal extends Error {
-  override name = "HTTPError";
-  constructor(
-    provider: string,
-    readonly status: number,
-    readonly words: string,
-    /** When it will answer again, as far as it says so. */
-    readonly restMs = 0,
-  ) {
-    super(`${provider} API 错误 (${status})${words && `: ${words.slice(0, 300)}`}`);
-  }
-}

@@ -1,16 +1,15 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { HttpFailure, type HttpClient } from "@riziro/desktop/network";
-import { isEmptyAccount } from "@riziro/shared/failures";
+import { LONGEST_REST_MS, mayPassSoon, ServiceRefusal } from "@riziro/shared/failures";
 import { loadingTimeMs, withoutKey } from "@riziro/shared/providers";
 import { withAccess, type FormedRequest, type ModelAccess, type ProtocolAdapter } from "../protocols/adapter";
-import { isUnavailable } from "../failure-message";
-import { failureIn, parseObject } from "../service-line/failure-in";
-import { excerpt } from "../service-line/foreign-text";
+import { parseObject } from "../service-line/parse-object";
 import { createEventDecoder } from "./event-data";
 import { createReplyGatherer } from "./gather-reply";
-import { isGivenUp, LONGEST_REST_MS, ProviderRefusal, ReplyFailure, type ReplyEvent, type ReplyStep } from "./reply";
+import { ReplyFailure, type ReplyEvent, type ReplyStep } from "./reply";
 
 interface ReplyStreamOptions {
+  /** A service line. */
   http: HttpClient;
   model: Pick<ModelAccess, "provider" | "apiKey"> & { adapter: ProtocolAdapter };
   request: FormedRequest;
@@ -29,7 +28,6 @@ type RetryDelay = (attempt: number, waitedMs: number) => number;
 const MAXIMUM_ATTEMPTS = 5;
 const RETRY_BUDGET_MS = 30_000;
 const LONGEST_DELAY_MS = 8000;
-const REFUSAL_BYTES = 64 * 1024;
 
 const doublingDelay: RetryDelay = (attempt, waitedMs) => {
   const delay = Math.min(1000 * 2 ** (attempt - 1), LONGEST_DELAY_MS);
@@ -51,11 +49,13 @@ export async function streamReply(options: ReplyStreamOptions): Promise<ReplySte
         },
       });
     } catch (error) {
-      if (hasSpoken && error instanceof ProviderRefusal) {
-        throw new ReplyFailure(`回复写到一半时，模型服务报告了错误：${error.words}`, { cause: error });
+      if (hasSpoken && error instanceof ServiceRefusal) {
+        const words = error.failure.words || "没有说明原因";
+        throw new ReplyFailure(`回复写到一半时，模型服务报告了错误：${words}`, { cause: error });
       }
+      if (error instanceof ServiceRefusal) error.attempts = attempt;
       if (signal.aborted || hasSpoken || attempt === MAXIMUM_ATTEMPTS || !mayPass(error)) throw error;
-      const rest = error instanceof ProviderRefusal ? error.restMs : 0;
+      const rest = error instanceof ServiceRefusal ? error.failure.restMs : 0;
       const delay = Math.max(retryDelay(attempt, waitedMs), rest);
       if (delay <= 0 || waitedMs + delay > (rest > 0 ? LONGEST_REST_MS : RETRY_BUDGET_MS)) throw error;
       waitedMs += delay;
@@ -82,12 +82,6 @@ async function streamOnce(options: ReplyStreamOptions): Promise<ReplyStep> {
     answerTimeoutMs,
     silenceTimeoutMs,
   });
-  if (answer.status < 200 || answer.status > 299) {
-    const restMs = 1000 * Number(answer.headers["retry-after"]) || 0;
-    const { text } = await answer.readText(REFUSAL_BYTES).catch(() => ({ text: "" }));
-    throw new ProviderRefusal(provider, answer.status, excerpt(withoutKey(text, apiKey), 300), restMs);
-  }
-
   const isTraced = Boolean(process.env["RIZIRO_DEBUG_SSE"]);
   const gatherer = createReplyGatherer();
   const read = adapter.openReader();
@@ -95,8 +89,6 @@ async function streamOnce(options: ReplyStreamOptions): Promise<ReplyStep> {
     if (isTraced) console.info("[SSE]", withoutKey(data, apiKey).slice(0, 400));
     if (data === "[DONE]") return void gatherer.add({ type: "closed" });
     const said = parseObject(data);
-    const failure = failureIn(said);
-    if (failure) throw new ProviderRefusal(provider, failure.status, withoutKey(failure.message, apiKey));
     for (const event of said ? read(said) : []) if (gatherer.add(event)) onEvent(event);
   });
   const pieces = answer.body[Symbol.asyncIterator]();
@@ -133,11 +125,6 @@ async function readToEnd(pieces: AsyncIterator<Uint8Array>, giveUp: () => void):
 }
 
 function mayPass(error: unknown): boolean {
-  if (error instanceof ProviderRefusal) {
-    if (isGivenUp(error.status)) return false;
-    if (error.status === 429 && isEmptyAccount(error.message)) return false;
-    return [408, 425, 429].includes(error.status) || error.status >= 500 || isUnavailable(error.message);
-  }
-  if (error instanceof HttpFailure) return error.kind === "cut-off";
-  return error instanceof ReplyFailure && isUnavailable(error.message);
+  if (error instanceof ServiceRefusal) return mayPassSoon(error.failure);
+  return error instanceof HttpFailure && error.kind === "cut-off";
 }

@@ -1,7 +1,10 @@
+export * from "./codes";
+export * from "./foreign-thoughts";
+export * from "./meaning";
 export * from "./missing-thoughts";
 export * from "./refused-content";
+export * from "./service-failure";
 export * from "./too-long";
-export * from "./wordings";
 
 /** What people read first when a model could not answer, whoever had asked it. */
 export const FAILURE_TITLES = {

@@ -63,9 +63,13 @@ export function parseOAuthCredentials(text: string): OAuthCredentials | null {
   return { access, refresh, expires, ...(typeof accountId === "string" && accountId && { accountId }) };
 }
 
+/** A shorter "key" is a stand-in such as "ollama", for a service that wants none, and may be an ordinary word of a text. */
+const SHORTEST_KEY = 8;
+
 /** A text from a provider with stars wherever it repeats the key. */
 export function withoutKey(text: string, key: string): string {
-  const secrets = [key.trim(), parseApiKeyCredentials(key)?.apiKey ?? ""].filter(Boolean);
+  const keys = [key.trim(), parseApiKeyCredentials(key)?.apiKey ?? ""];
+  const secrets = keys.filter((secret) => secret.length >= SHORTEST_KEY);
   return secrets
     .flatMap((secret) => [secret, encodeURIComponent(secret)])
     .reduce((result, secret) => result.replaceAll(secret, "***"), text);

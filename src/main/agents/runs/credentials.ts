@@ -1,8 +1,9 @@
 import type { RunCredentials } from "@riziro/agent-core/contract";
-import { describeFailure, type AgentErrorCode } from "@riziro/agent-core/errors";
+import { describeFailure } from "@riziro/agent-core/errors";
 import { HttpFailure } from "@riziro/desktop/network";
 import { KeychainWaiting } from "@riziro/storage/secrets";
 import { messageOf } from "@riziro/shared";
+import type { AgentErrorCode } from "@riziro/shared/failures";
 import { resolveProviderProtocol } from "@riziro/shared/protocols";
 import { resolveAgentEndpoint, subscriptionOf } from "@riziro/shared/providers";
 import { onlyProtocolOf, type AgentRuntime } from "@riziro/shared/sessions";

@@ -34,7 +34,7 @@ export const anthropicMessages: ProtocolAdapter = {
   formTest,
   isAnswer,
   catalog,
-  refusals: { wrongKey: [401], explainsKey: true, nameAddress: ["test"] },
+  refusals: { explainsKey: true, nameAddress: ["test"] },
   pictures: {
     sign: '"type":"image"',
     replace: (part, words) => (part["type"] === "image" ? textInstead(part, words) : undefined),

@@ -35,14 +35,7 @@ export const googleGenerativeAi: ProtocolAdapter = {
   formTest,
   isAnswer,
   catalog,
-  refusals: {
-    wrongKey: [400, 401, 403],
-    nameAddress: [],
-    statuses: [
-      ["API_KEY_INVALID", 401],
-      ["User location is not supported", 451],
-    ],
-  },
+  refusals: { nameAddress: [] },
   pictures: {
     sign: '"inlineData"',
     replace: (part, text) => ("inlineData" in part ? { text } : undefined),

@@ -16,7 +16,7 @@ export const openAiCompletions: ProtocolAdapter = {
   formTest,
   isAnswer,
   catalog,
-  refusals: { wrongKey: [401], nameAddress: ["catalog", "test"] },
+  refusals: { nameAddress: ["catalog", "test"] },
   pictures: {
     sign: '"type":"image_url"',
     replace: (part, words) => (part["type"] === "image_url" ? textInstead(part, words) : undefined),

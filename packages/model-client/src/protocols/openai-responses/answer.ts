@@ -1,4 +1,4 @@
-import { asText, isRecord } from "@riziro/shared";
+import { asText } from "@riziro/shared";
 import type { EndReason, ReplyEvent } from "../../stream/reply";
 import type { ProtocolAdapter } from "../adapter";
 
@@ -67,10 +67,5 @@ export function readEvent(said: unknown): ReplyEvent[] {
 export const isAnswer: ProtocolAdapter["isAnswer"] = ({ object, output }) =>
   object === "response" || Array.isArray(output);
 
-export function failureIn(said: Readonly<Record<string, unknown>>): Record<string, unknown> | undefined {
-  const { type, response } = said;
-  if (type === "error") return said;
-  if (type !== "response.failed" || !isRecord(response)) return undefined;
-  const { error, incomplete_details: details } = response;
-  return { ...(isRecord(details) && { message: details["reason"] }), ...(isRecord(error) && error) };
-}
+export const hasFailed = ({ type }: Readonly<Record<string, unknown>>): boolean =>
+  type === "error" || type === "response.failed";

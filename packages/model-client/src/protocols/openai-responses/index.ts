@@ -1,7 +1,7 @@
 import { requestHeaders } from "@riziro/shared/providers";
 import type { ProtocolAdapter } from "../adapter";
 import { catalog } from "../openai-completions/catalog";
-import { failureIn, isAnswer, readAnswer, readEvent } from "./answer";
+import { hasFailed, isAnswer, readAnswer, readEvent } from "./answer";
 import { formQuestion, formRequest, formTest } from "./request";
 
 export const openAiResponses: ProtocolAdapter = {
@@ -15,10 +15,10 @@ export const openAiResponses: ProtocolAdapter = {
   formTest,
   isAnswer,
   catalog,
-  refusals: { wrongKey: [401], nameAddress: ["catalog", "test"] },
+  refusals: { nameAddress: ["catalog", "test"] },
   pictures: {
     sign: '"type":"input_image"',
     replace: ({ type }, text) => (type === "input_image" ? { type: "input_text", text } : undefined),
   },
-  failureIn,
+  hasFailed,
 };

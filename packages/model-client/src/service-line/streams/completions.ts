@@ -2,7 +2,7 @@
 import { asText, isRecord } from "@riziro/shared";
 import { createThoughtReader } from "@riziro/shared/thoughts";
 import { readContent } from "../../protocols/openai-completions/answer";
-import { parseObject } from "../failure-in";
+import { parseObject } from "../parse-object";
 import type { Sent } from "../sent-text";
 import { createIds, type Ending, type JsonRecord, type Translator } from ".";
 

@@ -4,10 +4,11 @@
  * behind this gets what its protocol promises.
  */
 import { setTimeout as wait } from "node:timers/promises";
-import { asText, isRecord } from "@riziro/shared";
+import { asText } from "@riziro/shared";
 import { createEventDecoder } from "../../stream/event-data";
 import { plainCallId } from "../call-ids";
-import { failureIn, parseObject } from "../failure-in";
+import { parseObject } from "../parse-object";
+import { hasGivenUp, isFailure } from "../refusal";
 import type { Sent } from "../sent-text";
 
 export type JsonRecord = Readonly<Record<string, unknown>>;
@@ -28,11 +29,16 @@ export type Ending = "said" | "usual" | "unknown" | "cut";
 interface Stream {
   body: AsyncIterable<Uint8Array>;
   translator: Translator;
+  /** What an event says that tells of a failure. */
+  refusalIn(event: string): Error;
   /** A key that is the same for all requests to one model. */
   model: string;
   /** Closes the connection. */
   leave(): void;
 }
+
+/** In a piece of OpenAI's older protocol. */
+const WORDS = /"(?:content|reasoning(?:_content)?)" ?: ?"[^"]|"tool_calls" ?: ?\[ ?\{/;
 
 /** How long a service may take to tell how much it was. Some then keep the connection open, and say nothing more. */
 const AFTERWORD_MS = 2_000;
@@ -41,25 +47,26 @@ const PAUSE_MS = 60_000;
 /** By model: whether it says when it has finished. Some say it only by closing the connection. */
 const saysEnd = new Map<string, boolean>();
 
-export async function* inOneForm({ body, translator, model, leave }: Stream): AsyncGenerator<Uint8Array> {
+export async function* inOneForm({ body, translator, refusalIn, model, leave }: Stream): AsyncGenerator<Uint8Array> {
   const { read, end, isOver, mayGoOn } = translator;
   let events = "";
   let isDone = false;
+  let hasSpoken = false;
+  let refusal: Error | undefined;
   function put(event: JsonRecord, data = JSON.stringify(event)): void {
     const name = asText(event["type"]);
     events += `${name && `event: ${name}\n`}data: ${data}\n\n`;
   }
   const decoder = createEventDecoder((data) => {
+    if (refusal) return;
     if (data === "[DONE]") {
       for (const event of end("said")) put(event);
       events += `data: ${data}\n\n`;
       isDone = true;
     }
     const event = parseObject(data) as JsonRecord | undefined;
-    // Clients know a failure in the midst of a reply only by this word, and would take what was said for all of it.
-    const failure = isRecord(event?.["error"]) ? undefined : failureIn(event);
-    if (failure)
-      return put({ type: "error", error: { message: `${failure.status} ${failure.message}`, code: failure.status } });
+    if (isFailure(event) || (!hasSpoken && hasGivenUp(event))) return void (refusal = refusalIn(data));
+    hasSpoken ||= WORDS.test(data);
     for (const said of event ? read(event) : []) put(said, said === event ? data : undefined);
   });
   function taken(): Buffer {
@@ -79,11 +86,13 @@ export async function* inOneForm({ body, translator, model, leave }: Stream): As
       // Whoever waits is to know that somebody thinks, though there is nothing to say yet.
       events ||= ":\n\n";
       yield taken();
+      if (refusal) throw refusal;
     }
   } finally {
     leave();
   }
   decoder.end();
+  if (refusal) throw refusal as Error;
   if (isDone || isOver()) saysEnd.set(model, true);
   const known = saysEnd.get(model);
   for (const event of end(known === undefined ? "unknown" : known ? "cut" : "usual")) put(event);

@@ -21,8 +21,9 @@ const SPOKEN = {
 const bytesOf = async function* (text: string) {
   yield Buffer.from(text);
 };
+const refusalIn = (event: string) => new Error(event);
 const inForm = (text: string, translator: Translator, model = "m") =>
-  inOneForm({ body: bytesOf(text), translator, model, leave() {} });
+  inOneForm({ body: bytesOf(text), translator, refusalIn, model, leave() {} });
 
 /** What a client that knows only the protocol makes of a stream. */
 async function read(text: string, sent = "", protocol: keyof typeof SPOKEN = "completions", model = "m") {
@@ -191,19 +192,20 @@ test("a connection that stays open after the end is left, but not in a pause of 
     );
     await new Promise(() => {});
   })();
-  for await (const _ of inOneForm({ body, translator: translateCompletions(""), model: "m", leave: left }));
+  for await (const _ of inOneForm({ body, translator: translateCompletions(""), refusalIn, model: "m", leave: left }));
   expect(left).toHaveBeenCalledOnce();
 });
 
-test.each(["completions", "messages"] as const)(
-  "a gateway's own form of failure is told in that of %s",
-  async (name) => {
-    const stream = `${events({ delta: { content: "好" } })}data: {"code":500,"msg":"服务繁忙","success":false}\n\n${DONE}`;
-    let told = "";
-    for await (const piece of inForm(stream, SPOKEN[name][1](""))) told += Buffer.from(piece).toString();
-    expect(told).toContain('event: error\ndata: {"type":"error","error":{"message":"500 服务繁忙","code":500}}');
-  },
-);
+test("a failure in the midst of a reply comes behind what was said, whatever its form is", async () => {
+  const failure = '{"code":500,"msg":"服务繁忙","success":false}';
+  const told: string[] = [];
+  const reading = (async () => {
+    const stream = `${events({ delta: { content: "好" } })}data: ${failure}\n\n${DONE}`;
+    for await (const piece of inForm(stream, translateCompletions(""))) told.push(Buffer.from(piece).toString());
+  })();
+  await expect(reading).rejects.toThrow(failure);
+  expect(told.join("")).toMatch(/^data: .*"好".*\n\n$/);
+});
 
 const begin = { type: "message_start", message: { content: [], usage: { input_tokens: 1 } } };
 const word = { type: "content_block_delta", index: 0, delta: { type: "text_delta", text: "好" } };

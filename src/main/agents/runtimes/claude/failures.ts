@@ -2,22 +2,11 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { SDKAssistantMessage, SDKResultError, SDKResultMessage } from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest, TypedAgentError } from "@riziro/agent-core/contract";
-import {
-  describeFailure,
-  extractErrorDetails,
-  failureOf,
-  wordsForLibrary,
-  type AgentErrorCode,
-} from "@riziro/agent-core/errors";
-import type { HttpFailure } from "@riziro/desktop/network";
+import { describeFailure, extractErrorDetails, failureOf, wordsForLibrary } from "@riziro/agent-core/errors";
+import { ServiceRefusal, type AgentErrorCode } from "@riziro/shared/failures";
 import { setAside } from "@riziro/storage/files";
 import { ProjectMovedError } from "@riziro/storage/workspaces";
-
-/** What the program sends beside its own sentence about a failed request, which names the relay as the provider. */
-interface RequestFailure {
-  api_error_status?: number;
-  api_error_params?: { server_message?: string };
-}
+import type { KeyRelay, RequestFailure } from "./key-relay";
 
 /** Where the library's own sentence would send the person to a terminal or to its maker. */
 const OWN_WORDS: readonly (readonly [sentence: RegExp, code: AgentErrorCode, words: string])[] = [
@@ -30,19 +19,17 @@ const OWN_WORDS: readonly (readonly [sentence: RegExp, code: AgentErrorCode, wor
 
 export const sentenceOf = ({ message }: SDKAssistantMessage): string => extractErrorDetails({ message }).originalError;
 
-export function describeFailedRequest(
-  message: SDKAssistantMessage & RequestFailure,
-  connection: HttpFailure | undefined,
-): TypedAgentError {
-  if (connection) return describeFailure(wordsForLibrary(connection));
+export function describeFailedRequest(message: SDKAssistantMessage, relay: KeyRelay): TypedAgentError {
   const sentence = sentenceOf(message);
+  const failure = relay.failureBehind(sentence);
+  if (failure) return describeFailure(toldOf(failure));
   const [, code, ownWords] = OWN_WORDS.find(([pattern]) => pattern.test(sentence)) ?? [];
-  if (code && ownWords) return failureOf(code, ownWords, sentence);
-  const { api_error_status: status, api_error_params: { server_message: words } = {} } = message;
-  // The program takes every one for a wrong key. It may be a region, a quota or a proxy on the way.
-  const kind = status === 403 ? "" : message.error;
-  return describeFailure(status && words ? `API Error: ${status} ${words}` : sentence, kind);
+  return code && ownWords ? failureOf(code, ownWords, sentence) : describeFailure(sentence, message.error);
 }
+
+/** In a text that everybody understands who looks for a failure. */
+export const toldOf = (failure: RequestFailure): string =>
+  failure instanceof ServiceRefusal ? failure.message : wordsForLibrary(failure);
 
 export const emptyOutput = (): TypedAgentError =>
   failureOf("empty_output", "模型没有给出任何回复，请重试，或换一个模型");

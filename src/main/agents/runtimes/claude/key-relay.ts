@@ -12,38 +12,41 @@ import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { createHttpClient, createStrangers, HttpFailure, isSameSecret, readWhole } from "@riziro/desktop/network";
 import { createPatience, longestSilenceMs } from "@riziro/agent-core/patience";
 import { modelAsked, serviceLine } from "@riziro/model-client";
+import { ServiceRefusal } from "@riziro/shared/failures";
 import {
   normalizeAnthropicBaseUrl,
   productUserAgent,
   PROVIDER_DIRECTORY,
   requestHeaders,
-  withoutKey,
 } from "@riziro/shared/providers";
+import { numberIn, refusalFor, withToldFailure } from "./refusals";
 import { countRequest } from "./request-usage";
 
 export interface KeyRelay {
   readonly url: string;
   readonly pass: string;
-  /** Why the newest request got no whole answer. The program sees only that its connection broke. */
-  lastFailure(): HttpFailure | undefined;
+  /**
+   * Why a request got no whole answer, by what the program says of it: it is told only what it shall do. Without that, of
+   * the newest one.
+   */
+  failureBehind(message?: string): RequestFailure | undefined;
   /** How many requests the provider has refused since it last took one. */
   refusalsInARow(): number;
   close(): Promise<void>;
 }
 
+export type RequestFailure = HttpFailure | ServiceRefusal;
+
 const MODEL_REQUEST = /^\/v1\/messages(?:\/count_tokens)?(?:\?[\w=&]*)?$/;
 const NOT_PASSED_ON =
   /^(?:host|connection|keep-alive|transfer-encoding|content-length|accept-encoding|authorization|x-api-key|location)$/;
-const REFUSAL_BYTES = 256 * 1024;
-/** A placeholder such as "x" for a service that wants no key would be found in every text. */
-const SHORTEST_SECRET = 8;
 
 export async function openKeyRelay(
   { credentials, allowance, onRetry }: Pick<AgentQueryRequest, "credentials" | "allowance" | "onRetry">,
   productVersion: string,
   stopped: AbortSignal,
 ): Promise<KeyRelay> {
-  const { baseUrl, apiKey, currentProxy } = credentials;
+  const { baseUrl, currentProxy } = credentials;
   const root = normalizeAnthropicBaseUrl(baseUrl || PROVIDER_DIRECTORY.anthropic.baseUrl);
   const ownHeaders = requestHeaders("anthropic-messages", credentials, productVersion);
   const client = createHttpClient({
@@ -53,7 +56,9 @@ export async function openKeyRelay(
   const http = createPatience(onRetry).clientOver(serviceLine(credentials.through?.(client) ?? client), modelAsked);
   const pass = randomBytes(24).toString("hex");
   const strangers = createStrangers();
-  let lastFailure: HttpFailure | undefined;
+  /** Sub-agents ask at the same time, and fail for reasons of their own. */
+  const failures: RequestFailure[] = [];
+  let lastFailure: RequestFailure | undefined;
   let refusalsInARow = 0;
 
   async function relay(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -77,23 +82,26 @@ export async function openKeyRelay(
       answerTimeoutMs: 0,
       silenceTimeoutMs: longestSilenceMs(credentials.provider),
     });
-    const headers = passedOn(answer.headers);
-    refusalsInARow = answer.status < 300 ? 0 : refusalsInARow + 1;
-    if (answer.status < 300) {
-      response.writeHead(answer.status, headers).flushHeaders();
-      return pipeline(answer.body, countRequest(allowance), response);
-    }
-    // A key does not become right by being tried again.
-    if (answer.status === 401 || answer.status === 403) headers["x-should-retry"] = "false";
-    // Some providers repeat the key that they refuse, and the program would write that down.
-    const { text } = await answer.readText(REFUSAL_BYTES);
-    response.writeHead(answer.status, headers).end(apiKey.length < SHORTEST_SECRET ? text : withoutKey(text, apiKey));
+    refusalsInARow = 0;
+    response.writeHead(answer.status, passedOn(answer.headers)).flushHeaders();
+    await pipeline(withToldFailure(answer.body, note), countRequest(allowance), response);
+  }
+
+  /** Answers its number. */
+  function note(failure: unknown): number {
+    if (!(failure instanceof HttpFailure || failure instanceof ServiceRefusal)) return NaN;
+    lastFailure = failure;
+    if (failure instanceof ServiceRefusal) refusalsInARow++;
+    return failures.push(failure) - 1;
   }
 
   const server = createServer({ noDelay: true, keepAliveTimeout: 0 }, (request, response) => {
     relay(request, response).catch((error: unknown) => {
-      if (error instanceof HttpFailure) lastFailure = error;
-      response.destroy();
+      if (response.headersSent) return void response.destroy();
+      const number = note(error);
+      if (!(error instanceof ServiceRefusal)) return void response.destroy();
+      const { status, headers, body } = refusalFor(error.failure, number);
+      response.writeHead(status, headers).end(body);
     });
   });
   server.on("connection", strangers.arrive);
@@ -102,7 +110,7 @@ export async function openKeyRelay(
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     pass,
-    lastFailure: () => lastFailure,
+    failureBehind: (message = "") => failures[numberIn(message)] ?? lastFailure,
     refusalsInARow: () => refusalsInARow,
     close() {
       server.close().closeAllConnections();

@@ -1,10 +1,11 @@
 /** From the library's stream to the vocabulary that log and timeline share with the other runtimes. */
 import type * as Claude from "@anthropic-ai/claude-agent-sdk/core";
 import type { AgentQueryRequest, TypedAgentError } from "@riziro/agent-core/contract";
+import { describeFailure } from "@riziro/agent-core/errors";
 import { outputFailure } from "@riziro/agent-core/output-format";
 import type { FailedEnd } from "@riziro/agent-core/run-limits";
 import type { SDKAssistantMessage, SDKContentBlock, SDKMessage } from "@riziro/shared/agent-messages";
-import { describeFailedRequest, emptyOutput, sentenceOf } from "./failures";
+import { describeFailedRequest, emptyOutput, sentenceOf, toldOf } from "./failures";
 import { createGrowingBlock } from "./growing-block";
 import type { KeyRelay } from "./key-relay";
 import { createLateUsage } from "./late-usage";
@@ -60,7 +61,7 @@ export function createMessageReader(
     else if (/(?:No|Not enough) messages to compact/i.test(sentenceOf(remark))) {
       const { uuid, session_id } = remark;
       emit({ type: "system", subtype: "compact_noop", uuid, session_id, message: "当前上下文较小，暂时无需压缩。" });
-    } else failure = describeFailedRequest(remark, relay.lastFailure());
+    } else failure = describeFailedRequest(remark, relay);
   }
 
   function readAssistant(message: Claude.SDKAssistantMessage): void {
@@ -105,7 +106,9 @@ export function createMessageReader(
       if (SHOWN_SUBTYPES.has(message.subtype)) emit(message as SDKMessage);
     } else if (message.status === "compacting") emit({ ...common, subtype: "compacting" });
     else if (message.compact_result === "failed") {
-      emit({ ...common, subtype: "status", compact_result: "failed", compact_error: message.compact_error });
+      const known = relay.failureBehind(message.compact_error);
+      const compact_error = known ? describeFailure(toldOf(known)).message : message.compact_error;
+      emit({ ...common, subtype: "status", compact_result: "failed", compact_error });
     }
   }
 

@@ -3,21 +3,25 @@ import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { describeFailure } from "@riziro/agent-core/errors";
 import { announceRetry } from "@riziro/agent-core/patience";
 import type { RetryAttempt } from "@riziro/shared/messages";
+import { toldOf } from "./failures";
 import type { KeyRelay } from "./key-relay";
 
 /** The program repeats a failed request by itself. The run is told, so that it shows this and does not repeat it too. */
 export function createRetryReport({ onRetry }: AgentQueryRequest, relay: KeyRelay, lastWords: () => string) {
   let current: RetryAttempt | undefined;
   return {
-    begin({ attempt, max_retries: maxAttempts, retry_delay_ms, error_status, error }: SDKAPIRetryMessage): void {
-      const reason = error_status ? `模型服务返回 HTTP ${error_status}` : "与模型服务的连接中断";
-      const errorMessage = error_status ? `${error_status} ${error}` : reason;
+    begin({ attempt, max_retries: maxAttempts, retry_delay_ms }: SDKAPIRetryMessage): void {
+      const failure = relay.failureBehind();
+      const errorMessage = failure ? toldOf(failure) : "与模型服务的连接中断";
+      const { title: reason, code: errorCode } = failure
+        ? describeFailure(errorMessage)
+        : { title: errorMessage, code: "network_error" };
       const delaySeconds = Math.round(retry_delay_ms / 100) / 10;
       current = {
         attempt,
         timestamp: Date.now(),
         reason,
-        errorCode: error_status ? describeFailure(errorMessage).code : "network_error",
+        errorCode,
         errorMessage,
         delaySeconds,
         stderr: lastWords() || undefined,

@@ -11,7 +11,7 @@ import type { ChannelModelsResult, ChannelTestResult } from "@riziro/shared/mess
 import { resolveModelListUrl } from "@riziro/shared/protocols";
 import { resolveMessagesEndpoint } from "@riziro/shared/providers";
 import type { ProviderAnswer, ProviderLine } from "./provider-line";
-import { describeRefusal, isRefusal } from "./refusals";
+import { describeRefusal } from "./refusals";
 
 type JsonRecord = Readonly<Record<string, unknown>>;
 
@@ -27,9 +27,10 @@ export async function listModels(line: ProviderLine): Promise<ChannelModelsResul
 
   for (let url = firstPage, page = 0; page < MAXIMUM_PAGES; page++) {
     const answer = await line.ask(url);
-    if (isRefusal(answer)) {
-      const hasNoList = catalog !== ollamaCatalog && NO_SUCH_REQUEST.includes(answer.status);
-      const message = describeRefusal(target, answer, "catalog");
+    const { refusal, address } = answer;
+    if (refusal) {
+      const hasNoList = catalog !== ollamaCatalog && NO_SUCH_REQUEST.includes(refusal.status);
+      const message = describeRefusal(target, refusal, address, "catalog");
       return { success: false, message, models: [], ...(hasNoList && { hasNoList }) };
     }
     const json = readJson(answer);
@@ -64,7 +65,8 @@ export async function testModel(line: ProviderLine, modelId: string): Promise<Ch
   const address = mode === "agent" ? resolveMessagesEndpoint(baseUrl, mode) : baseUrl;
   const { url, body } = adapter.formTest({ provider, baseUrl: address, modelId, apiKey: "" });
   const answer = await line.ask(url, body);
-  if (isRefusal(answer)) return { success: false, message: describeRefusal(line.target, answer, "test") };
+  const { refusal, address: asked } = answer;
+  if (refusal) return { success: false, message: describeRefusal(line.target, refusal, asked, "test") };
   if (!adapter.isAnswer(readJson(answer))) {
     throw new Error(WRONG_PROTOCOL);
   }

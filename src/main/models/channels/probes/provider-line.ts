@@ -1,12 +1,12 @@
-import type { HttpAnswer, HttpClient, HttpRequest } from "@riziro/desktop/network";
+import type { HttpClient, HttpRequest } from "@riziro/desktop/network";
 import { protocolAdapters, serviceLine } from "@riziro/model-client";
-import { withoutKey } from "@riziro/shared/providers";
+import { ServiceRefusal, type ServiceFailure } from "@riziro/shared/failures";
 import type { ProbeTarget } from "./target";
 
 export interface ProviderAnswer {
-  status: number;
-  /** Wherever the provider repeated the key, stars stand in its place. */
   text: string;
+  /** In the place of an answer. */
+  refusal?: ServiceFailure;
   /** The address that was asked, as it may be shown. */
   address: string;
 }
@@ -37,23 +37,16 @@ export function openProviderLine(
         signal,
         ...(body && { method: "POST", body: JSON.stringify(body) }),
       };
-      const answer = await serviceLine(http).send(request);
-      refuseRedirect(answer, url);
-      const { text, isComplete } = await answer.readText(MAXIMUM_BYTES);
-      if (!isComplete) throw new Error("供应商的回答过大，已停止接收");
-      return { status: answer.status, text: withoutKey(text, key), address: url.replace(/[?#].*$/, "") };
+      const address = url.replace(/[?#].*$/, "");
+      try {
+        const answer = await serviceLine(http).send(request);
+        const { text, isComplete } = await answer.readText(MAXIMUM_BYTES);
+        if (!isComplete) throw new Error("供应商的回答过大，已停止接收");
+        return { text, address };
+      } catch (error) {
+        if (error instanceof ServiceRefusal) return { text: "", refusal: error.failure, address };
+        throw error;
+      }
     },
   };
-}
-
-/** Followed, it would carry the key to an address that nobody has typed. */
-function refuseRedirect({ status, headers }: HttpAnswer, url: string): void {
-  if (status < 300 || status > 399) return;
-  const location = String(headers["location"] ?? "");
-  const place = URL.canParse(location, url) ? new URL(location, url) : undefined;
-  throw new Error(
-    place
-      ? `服务端点转到了 ${place.origin}${place.pathname}，为保护密钥没有跟随；如果这是正确的地址，请直接填写`
-      : "服务端点转到了别处，为保护密钥没有跟随",
-  );
 }

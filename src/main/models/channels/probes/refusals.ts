@@ -1,37 +1,52 @@
 /** What a provider's refusal means, in a sentence for the person who set up the channel. */
-import { excerpt, protocolAdapters } from "@riziro/model-client";
+import { protocolAdapters } from "@riziro/model-client";
+import { shortened } from "@riziro/shared";
+import type { FailureKind, ServiceFailure } from "@riziro/shared/failures";
 import { describeProvider, normalizeAddress, PROVIDER_DIRECTORY } from "@riziro/shared/providers";
-import type { ProviderAnswer } from "./provider-line";
 import type { ProbeTarget } from "./target";
 
-export const isRefusal = ({ status }: ProviderAnswer): boolean => status < 200 || status > 299;
+type Question = "catalog" | "test";
 
-/** Why the provider did not answer a request for its models, or a test of one of them. */
-export function describeRefusal(target: ProbeTarget, answer: ProviderAnswer, kind: "catalog" | "test"): string {
-  const { status, text, address } = answer;
-  const failure = `请求失败 (${status})${withColon(excerpt(text, 200))}`;
-  if (kind === "catalog" && target.provider === "ollama") {
-    const hint = status === 404 ? "；请确认 Ollama 服务已启动" : "";
-    return `Ollama 请求失败 (${status})${hint}${withColon(excerpt(text, 200))}`;
+/** Why the provider did not answer a request for its models, or a test of one of them, at this address. */
+export function describeRefusal(
+  target: ProbeTarget,
+  { kind, status, words }: ServiceFailure,
+  address: string,
+  question: Question,
+): string {
+  const failed = `请求失败${status ? ` (${status})` : ""}`;
+  const told = withColon(shortened(words, 200));
+  if (question === "catalog" && target.provider === "ollama") {
+    return `Ollama ${failed}${status === 404 ? "；请确认 Ollama 服务已启动" : ""}${told}`;
   }
-  const { wrongKey, explainsKey, nameAddress } = protocolAdapters[target.protocol].refusals;
-  if (wrongKey.includes(status)) {
-    if (explainsKey && kind === "test") return `API Key 无效${withColon(excerpt(text, 150))}`;
+  const { explainsKey, nameAddress } = protocolAdapters[target.protocol].refusals;
+  if (kind === "wrong-key") {
+    if (explainsKey && question === "test") return `API Key 无效${withColon(shortened(words, 150))}`;
     return describeProvider(target.provider)?.keyOptional ? "本地服务要求认证，请填写它生成的 API Key" : "API Key 无效";
   }
-  const place = nameAddress.includes(kind) ? `；当前测试端点为 ${address}` : "";
-  return failure + hintFor(status) + place + (kind === "test" ? deepSeekHint(target) : "");
+  const place = nameAddress.includes(question) ? `；当前测试端点为 ${address}` : "";
+  return failed + told + HINTS[kind] + place + (question === "test" ? deepSeekHint(target) : "");
 }
 
-const hints: Readonly<Record<number, string>> = {
-  402: "；账户余额不足",
-  403: "；这个 API Key 没有权限，或所在地区不受支持",
-  451: "；所在地区不受支持，请检查代理设置",
-  404: "；请检查服务端点和模型名称",
-  429: "；请求过于频繁或额度已用完，请稍后重试",
+const HINTS: Record<FailureKind, string> = {
+  "too-fast": "；请求过于频繁，请稍后重试",
+  "used-up": "；套餐用量已经用完，请稍后重试",
+  busy: "；供应商的服务暂时不可用",
+  unavailable: "；供应商的服务暂时不可用",
+  failing: "；供应商的服务暂时不可用",
+  "given-up": "；供应商的服务暂时不可用",
+  "no-money": "；账户余额不足",
+  "wrong-key": "",
+  "not-allowed": "；请检查这个 API Key 的权限、服务支持的地区和代理设置",
+  "not-found": "；请检查服务端点和模型名称",
+  "too-long": "",
+  "refused-content": "",
+  "foreign-thoughts": "",
+  "bad-request": "",
+  "login-expired": "",
+  "signed-out": "",
+  "no-credits": "",
 };
-
-const hintFor = (status: number): string => hints[status] ?? (status >= 500 ? "；供应商的服务暂时不可用" : "");
 
 /** DeepSeek's two protocols have two addresses, which people mix up. */
 function deepSeekHint({ provider, protocol, baseUrl }: ProbeTarget): string {

@@ -1,0 +1,31 @@
+/** Reads once, and whole, what a service has answered instead of a reply. */
+import type { HttpAnswer, HttpRequest } from "@riziro/desktop/network";
+import { kindOfFailure, type ServiceFailure } from "@riziro/shared/failures";
+import { withoutKey } from "@riziro/shared/providers";
+import { askedRest } from "./asked-rest";
+import { readSaid } from "./said";
+
+export { hasGivenUp, isFailure } from "./is-failure";
+
+/** Addresses are full of words that mean something else, and so are the names that requests get. */
+const NO_WORDS = /https?:\/\/\S+|\(?request[ _]id:? ?[\w-]+\)?/gi;
+const LONGEST_WORDS = 600;
+
+export function readRefusal(
+  { status, headers }: Pick<HttpAnswer, "status" | "headers">,
+  text: string,
+  request: HttpRequest,
+): ServiceFailure {
+  const said = readSaid(text);
+  const restMs = Math.round(1000 * askedRest(headers, text));
+  const known = status >= 400 ? status : said.status;
+  const meant = { status: known, words: said.words.replace(NO_WORDS, " "), codes: said.codes, restMs };
+  const words = keysIn(request).reduce(withoutKey, said.words).slice(0, LONGEST_WORDS);
+  return { kind: kindOfFailure(meant) ?? "bad-request", status: known, words, restMs };
+}
+
+/** Some services repeat the key that they refuse. */
+export function keysIn({ url, headers = {} }: HttpRequest): string[] {
+  const named = Object.entries(headers).filter(([name]) => /^(?:authorization|x-(?:goog-)?api-key)$/i.test(name));
+  return [...named.map(([, key]) => key.replace(/^Bearer /i, "")), new URL(url).searchParams.get("key") ?? ""];
+}

@@ -1,0 +1,121 @@
+import type { FailureKind } from "@riziro/shared/failures";
+import { expect, test } from "vitest";
+import { isFailure, readRefusal } from ".";
+
+const request = { url: "https://a.test/v1" };
+const read = (status: number, said: unknown, headers = {}) =>
+  readRefusal({ status, headers }, typeof said === "string" ? said : JSON.stringify(said), request);
+const error = (message: string, type = "", code: unknown = null) => ({ error: { message, type, code } });
+
+const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> = {
+  "too-fast": [
+    [429, error("You exceeded your current quota, check your plan and billing. Please retry in 34s.")],
+    [429, error("Resource has been exhausted (e.g. check quota).", "", 429)],
+    [429, error("Allocated quota exceeded, please increase your quota limit", "insufficient_quota")],
+    [200, { code: 11202, message: "AppIdQpsOverFlowError:(21:00:00.909) tokens.total" }],
+    [429, "<html><head><title>429 Too Many Requests</title></head></html>"],
+  ],
+  "used-up": [
+    [429, error("You have exceeded the 5-hour usage quota. It will reset at 2099-12-31 18:00:00 +0800 CST.")],
+    [429, error("您已达到每周/每月使用上限，您的限额将在 2099-12-31 18:00:00 重置。", "", "1310")],
+    [400, error("You have reached your specified API usage limits. You will regain access on 2099-01-01.")],
+  ],
+  busy: [
+    [429, error("The engine is currently overloaded, please try again later", "engine_overloaded_error")],
+    [429, error("当前分组负载已饱和，请稍后再试，或升级账户以提升服务质量。", "billing_not_active")],
+  ],
+  failing: [[500, error("openai_error", "bad_response_status_code")]],
+  unavailable: [[502, error("Provider returned error", "", 502)]],
+  "given-up": [[524, "error code: 524"]],
+  "no-money": [
+    [402, error("This request requires more credits, or fewer max_tokens. You can only afford 2666.")],
+    [429, error("You exceeded your current quota, please check your plan and billing details.")],
+    [401, error("该令牌额度已用尽 TokenStatusExhausted[sk-abc***def]")],
+    [403, error("预扣费额度失败, 用户剩余额度: ¥0.031")],
+    [200, { base_resp: { status_code: 1008, status_msg: "insufficient balance" } }],
+    [429, error("您的GLM Coding Plan套餐已到期，暂无法使用，恢复使用请前往官网续费。", "", "1309")],
+  ],
+  "wrong-key": [
+    [400, [error("API key not valid. Please pass a valid API key.", "INVALID_ARGUMENT", 400)]],
+    [200, { code: 401, msg: "无效的apikey", success: false }],
+  ],
+  "not-allowed": [
+    [400, error("User location is not supported for the API use.")],
+    [403, error("This API method requires billing to be enabled. Please enable billing on project #1 then retry.")],
+    [403, error("only available for Coding Agents such as Claude Code", "access_terminated_error")],
+  ],
+  "not-found": [
+    [503, error("当前分组 default 下对于模型 gpt-6 无可用渠道", "new_api_error", "model_not_found")],
+    [404, "404 page not found"],
+  ],
+  "too-long": [
+    [200, { code: 10907, message: "token数量超过上限。对话历史+问题的字数太多，需要精简输入" }],
+    [400, error("the max input characters is 516096")],
+    [400, error("Token limit exceeded: 140000 > 131072")],
+    [
+      400,
+      {
+        error: {
+          message: "Provider returned error",
+          metadata: { raw: JSON.stringify(error("prompt is too long: 210000 tokens > 200000 maximum")) },
+        },
+      },
+    ],
+  ],
+  "refused-content": [
+    [403, error('Your input was flagged for "violence". No credits were charged.')],
+    [403, { code: "The caller does not have permission", error: "Content violates usage guidelines. API key ID: x" }],
+    [400, error("Input data may contain inappropriate content.", "data_inspection_failed")],
+    [400, error("user sensitive words detected")],
+  ],
+  "bad-request": [[400, error("Invalid schema for function 'look': array schema missing items.")]],
+};
+const cases = Object.entries(MEANINGS).flatMap(([kind, all]) => all.map(([status, said]) => [kind, status, said]));
+
+test.each(cases as [string, number, unknown][])("%s: %i %j", (kind, status, said) =>
+  expect(read(status, said).kind).toBe(kind),
+);
+
+test("the service's own sentence comes out of whatever lies around it, and without the key", () => {
+  const headers = { authorization: "Bearer sk-geheim-1234" };
+  const inner = JSON.stringify(error("Incorrect key sk-geheim-1234"));
+  const said = JSON.stringify({ code: 500, msg: `upstream error: ${inner}` });
+  expect(readRefusal({ status: 500, headers: {} }, said, { ...request, headers }).words).toBe("Incorrect key ***");
+});
+
+test.each([
+  [{ error: null, output: [] }, false],
+  [{ code: 0, data: [] }, false],
+  [{ choices: [], code: 200 }, false],
+  [{ error_code: 18, error_msg: "qps limit" }, true],
+  [{ type: "response.failed", response: {} }, true],
+])("%j tells of a failure: %s", (said, expected) => expect(isFailure(said)).toBe(expected));
+
+const NOON = "Tue, 29 Dec 2026 12:00:00 GMT";
+
+test.each<[Record<string, string>, string, seconds: number]>([
+  [{ "retry-after": "20" }, "", 20],
+  [{ "retry-after": "2", "retry-after-ms": "1500" }, "", 1.5],
+  [{ "retry-after": "Tue, 29 Dec 2026 12:00:30 GMT", date: NOON }, "", 30],
+  [{ "retry-after": "1767009600" }, "Retry in 5s", 5],
+  [{ "retry-after": "Infinity" }, "", 0],
+  [{}, "Limit 200000, Used 190000. Please try again in 1m12s.", 72],
+  [{}, '{"error":{"code":429,"details":[{"retryDelay":"34s"}]}}', 34],
+  [{}, '{"error":{"type":"usage_limit_reached","resets_in_seconds":7200}}', 7200],
+  [{ date: NOON }, "将在 2026-12-29 20:30:00 重置", 1800],
+  [{ date: NOON }, "It will reset at 2026-12-29 20:30:00 +0800 CST", 1800],
+  [{ date: NOON }, "You will regain access on 2026-12-29 at 13:00 UTC", 3600],
+  [{}, "您的请求过于频繁，请 2 分钟后重试", 120],
+  [{}, "Please retry. 30 requests per minute are allowed", 0],
+])("with %j and %j a service wants to be left alone for %s seconds", (headers, words, seconds) =>
+  expect(read(429, words, headers).restMs).toBe(seconds * 1000),
+);
+
+test.each(["retry", "1", "a", "余额", "quota ", "model "])(
+  "a refusal that says nothing but %j is read quickly",
+  (word) => {
+    const startedAt = performance.now();
+    read(429, `retry${word.repeat(200_000 / word.length)}`);
+    expect(performance.now() - startedAt).toBeLessThan(2_000);
+  },
+);

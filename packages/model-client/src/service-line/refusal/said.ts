@@ -1,0 +1,58 @@
+/** The sentence and the codes of a refusal, out of whatever its service or a gateway has packed them in. */
+import { asTextOrNumber, isRecord, parseJson } from "@riziro/shared";
+import { describePage, isPage } from "../foreign-text";
+
+export interface Said {
+  /** The service's own sentence. Empty when it has none. */
+  words: string;
+  codes: string[];
+  /** As the body names it; 0 when it does not. */
+  status: number;
+}
+
+const SENTENCES =
+  /^(?:message|msg|error_?msg|error_?message|status_?msg|detail|details|error_description|raw|error|reason|title)$/i;
+const CODES = /^(?:code|type|status|reason|error_?code|status_?code|http_?code|error_?type|finish_reason)$/i;
+/** What gateways say instead of what they have been told. */
+const SAYS_NOTHING = /^(?:provider returned error|openai_error|error|null|unknown|bad_response_status_code|\d*)\.?$/i;
+const DEEPEST = 6;
+
+export function readSaid(text: string): Said {
+  if (isPage(text)) return { words: describePage(text), codes: [], status: 0 };
+  const body = parseJson(text);
+  if (typeof body !== "object" || body === null) return { words: plain(text), codes: [], status: 0 };
+  const sentences: string[] = [];
+  const codes: string[] = [];
+  collect(body, sentences, codes);
+  const words = sentences.find((sentence) => !SAYS_NOTHING.test(sentence)) ?? sentences.find(Boolean) ?? "";
+  const status = codes.map(Number).find((code) => code >= 400 && code <= 599) ?? 0;
+  return { words: plain(words), codes: codes.filter((code) => !/^\d+$/.test(code)), status };
+}
+
+/** Nearer ones first: what lies deeper only explains them. */
+function collect(value: unknown, sentences: string[], codes: string[], depth = 0): void {
+  if (depth > DEEPEST) return;
+  const parts = Array.isArray(value)
+    ? value.map((part: unknown) => ["", part] as const)
+    : Object.entries(value as object);
+  const deeper: unknown[] = [];
+  for (const [name, part] of parts as [string, unknown][]) {
+    const text = asTextOrNumber(part);
+    if (CODES.test(name) && text && !/\s/.test(text)) codes.push(text);
+    else if (SENTENCES.test(name) && text) {
+      const packed = packedIn(text);
+      if (packed) deeper.push(packed);
+      else sentences.push(text);
+    } else if (isRecord(part) || Array.isArray(part)) deeper.push(part);
+  }
+  for (const part of deeper) collect(part, sentences, codes, depth + 1);
+}
+
+/** Many a gateway puts the whole answer of another into its own sentence. */
+function packedIn(text: string): object | undefined {
+  const begin = text.search(/[[{]\s*["{]/);
+  const value = begin < 0 ? undefined : parseJson(text.slice(begin, text.search(/[}\]][^}\]]*$/) + 1));
+  return typeof value === "object" && value !== null ? value : undefined;
+}
+
+const plain = (text: string) => text.replace(/\s+/g, " ").trim();
