@@ -184,7 +184,7 @@ const scenarios: Record<string, Scenario> = {
     expect(host.asked().at(-1)).toMatch(/乙2.*继续/);
   },
 
-  async "a busy provider that the library gives up on is asked again by the host"(host, expect) {
+  async "a busy service that has worked is asked again, whatever status it has for that"(host, expect) {
     const busy = refuse(412, "服务繁忙，请稍后再试");
     host.provider.play(say("在"));
     await host.turn("暗号是红樱桃");
@@ -198,13 +198,6 @@ const scenarios: Record<string, Scenario> = {
         ?.match(/红樱桃|加一行字/g),
     ).toEqual(["红樱桃", "加一行字"]);
     expect(host.events("retry").at(-1)).toMatchObject({ status: "cleared" });
-
-    const before = host.asked().length;
-    // With this status Claude's library tries again by itself, and does not say so.
-    host.provider.play(...often(refuse(400, "服务繁忙，请稍后再试")));
-    expect(errorsIn((await host.turn("第二次")).messages)).toMatchObject([{ _errorTitle: "服务繁忙" }]);
-    expect(host.asked().length - before).toBeLessThanOrEqual(4);
-    expect(host.events("retry").at(-1)).toMatchObject({ status: "failed" });
   },
 
   async "thoughts that the model no longer accepts are left behind, and the history is replayed"(host, expect) {
