@@ -21,6 +21,13 @@ export function requiredText(record: JsonRecord, name: string): string {
   return value;
 }
 
+/** For a name beside the id. Some services leave it empty. */
+export function optionalText(record: JsonRecord, name: string): string | undefined {
+  const { [name]: value = null } = record;
+  if (value !== null && typeof value !== "string") throw new Error(`模型目录的字段 ${name} 不是文字`);
+  return value?.trim() || undefined;
+}
+
 /** Whatever protocol Ollama is asked in, it lists its models in its own way. */
 export const ollamaCatalog: ModelCatalog = {
   list: "models",

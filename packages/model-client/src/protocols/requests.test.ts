@@ -31,6 +31,20 @@ test.each<[string, string, string, Partial<ModelRequest>, object]>([
   expect(ask(provider, baseUrl, modelId, others)).toMatchObject(body);
 });
 
+test("earlier replies keep their thoughts", () => {
+  const said = { role: "assistant", content: "好", reasoning: "想", images: [] } as const;
+  const messages = [{ role: "assistant", content: "好", reasoning_content: "想" }];
+  expect(ask("custom", "https://a.test/v1", "m", { messages: [said] })).toMatchObject({ messages });
+});
+
+test("a model whose name a service leaves empty is called by its id", () =>
+  expect(
+    chooseProtocol("custom", "https://a.test/v1", undefined).adapter.catalog.readModel({ id: "m", name: "" }),
+  ).toEqual({
+    id: "m",
+    name: "m",
+  }));
+
 test("thoughts between calls go back to where they came from", () => {
   const step = { content: "", reasoning: "想", thinkingBlocks: [], toolCalls: [], endReason: "complete", results: [] };
   const sent = (reasoningField?: string) =>

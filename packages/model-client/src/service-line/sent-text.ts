@@ -18,17 +18,18 @@ export const sentWords = ({ body = "" }: HttpRequest): Sent => (typeof body === 
 const isPacked = ({ headers = {} }: HttpRequest) =>
   Object.keys(headers).some((name) => name.toLowerCase() === "content-encoding");
 
-/** JSON's escapes, one after another, and apart those of one half of a sign. */
-const ESCAPES = /\\(?:ud[89ab][\da-f]{2}\\ud[c-f][\da-f]{2}|(ud[89a-f][\da-f]{2})|.)/gi;
+/** JSON's escapes, one after another, and apart those of one half of a sign, and of a zero byte. */
+const ESCAPES = /\\(?:ud[89ab][\da-f]{2}\\ud[c-f][\da-f]{2}|(ud[89a-f][\da-f]{2})|(u0000)|.)/gi;
 
 /**
- * A text that was cut in the middle of an emoji or a rare letter holds one half of it. Many services fail on that, and so
- * on every later request of the conversation.
+ * A text that was cut in the middle of an emoji or a rare letter holds one half of it, and a list of files may have zero
+ * bytes between them. Many services fail on that, and so on every later request of the conversation.
  */
 export function withWholeSigns(request: HttpRequest): HttpRequest {
-  return sentWords(request).includes("\\ud") && !isPacked(request)
-    ? { ...request, body: sentText(request).replace(ESCAPES, (escape, half) => (half ? "\ufffd" : escape)) }
-    : request;
+  const words = sentWords(request);
+  if (!(words.includes("\\ud") || words.includes("\\u0000")) || isPacked(request)) return request;
+  const mended = (escape: string, half?: string, zero?: string) => (half ? "\ufffd" : zero ? "\u2400" : escape);
+  return { ...request, body: sentText(request).replace(ESCAPES, mended) };
 }
 
 /** Anthropic's protocol, whose address may be any. */

@@ -125,11 +125,11 @@ test("one picture that is too large makes no model blind, and a refusal for anot
   expect(sent.map((body) => body.includes("AAAA"))).toEqual([true, false, true, true, false]);
 });
 
-test("half of a sign is never sent, and whoever writes of one is left alone", async () => {
+test("half of a sign and a zero byte are never sent, and whoever writes of one is left alone", async () => {
   const { ask, sent } = service([200, GOOD]);
-  await ask("m", { type: "text", text: "𠮷".slice(0, 1) + "野家😀\\ud83d" + "😀".slice(1) });
+  await ask("m", { type: "text", text: "𠮷".slice(0, 1) + "野家😀\\ud83d" + "😀".slice(1) + "a\0\\u0000" });
   expect((JSON.parse(sent[0]!) as { messages: { content: unknown }[] }).messages[0]!.content).toEqual([
-    { type: "text", text: "\ufffd野家😀\\ud83d\ufffd" },
+    { type: "text", text: "\ufffd野家😀\\ud83d\ufffda\u2400\\u0000" },
   ]);
 });
 

@@ -51,9 +51,23 @@ export function buildWindowTitlePrompt(messages: readonly string[]): string {
 export function sanitizeGeneratedTitle(answer: string): string {
   const lines = shortAnswerIn(answer).split("\n");
   const line = lines.map((one) => one.trim()).find(Boolean) ?? "";
-  const title = line
-    .replace(/^(?:#+\s*|[-*]\s+)/, "")
-    .replace(/^(?:标题|对话标题|title)\s*[:：]\s*/i, "")
-    .replace(/^[\s"'“”‘’「『《*`]+|[\s"'“”‘’」』》*`。．.，,；;：:]+$/g, "");
-  return Array.from(title).slice(0, MAX_TITLE_LENGTH).join("");
+  const title = line.replace(/^(?:#+\s*|[-*]\s+)/, "").replace(/^(?:标题|对话标题|title)\s*[:：]\s*/i, "");
+  return Array.from(withoutQuotes(title)).slice(0, MAX_TITLE_LENGTH).join("");
+}
+
+const PAIRS = ['""', "''", "“”", "‘’", "「」", "『』", "《》", "``"] as const;
+
+/** Those around the whole title, and halves of pairs. "《红楼梦》人物分析" keeps its own. */
+function withoutQuotes(given: string): string {
+  const title = given.replace(/^[\s*]+|[\s*。．.，,；;：:]+$/g, "");
+  for (const [open, close] of PAIRS) {
+    const inner = title.slice(1, -1);
+    const begins = title.startsWith(open!) && !inner.includes(close!);
+    const ends = title.endsWith(close!) && !inner.includes(open!);
+    const isPair = begins && ends && title.length > 1;
+    if (isPair) return withoutQuotes(inner);
+    if (begins && !title.endsWith(close!)) return withoutQuotes(title.slice(1));
+    if (ends && !title.startsWith(open!)) return withoutQuotes(title.slice(0, -1));
+  }
+  return title;
 }

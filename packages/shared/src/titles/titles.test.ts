@@ -36,6 +36,9 @@ test("greetings, repetitions and the middle of a long conversation do not name i
 test.each([
   ["《周报模板》。", "周报模板"],
   ["<think>用户要…</think>\n标题：“周报模板”", "周报模板"],
+  ["“《红楼梦》人物分析”。", "《红楼梦》人物分析"],
+  ["比较《红楼梦》和《水浒传》", "比较《红楼梦》和《水浒传》"],
+  ["「周报模板", "周报模板"],
   ["## Weekly report\n\nIt says…", "Weekly report"],
   ["长".repeat(80), "长".repeat(30)],
   ["<think>用户要", ""],

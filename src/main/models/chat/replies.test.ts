@@ -310,7 +310,11 @@ test("who asks in the welcome conversation is advised by a model that has the tu
   await hear(await ask("openai", { conversationId, userMessage: "我做行政" }));
   const tutorial = await chat.page.call("chat:get-tutorial-content");
   expect(provider.requests.at(-1)!.body).toMatchObject({
-    messages: [{ role: "assistant", content: expect.stringContaining(tutorial) }, { content: "我做行政" }],
+    messages: [
+      { role: "user" }, // some services answer nobody else
+      { role: "assistant", content: expect.stringContaining(tutorial) },
+      { content: "我做行政" },
+    ],
   });
 });
 

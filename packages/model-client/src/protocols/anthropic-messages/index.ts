@@ -1,7 +1,7 @@
 import { requestHeaders } from "@riziro/shared/providers";
 import type { ProtocolAdapter } from "../adapter";
 import { textInstead } from "../cache-mark";
-import { requiredText, type ModelCatalog } from "../catalog";
+import { optionalText, requiredText, type ModelCatalog } from "../catalog";
 import { isAnswer, openReader, readAnswer } from "./answer";
 import { formQuestion, formRequest, formTest } from "./request";
 
@@ -11,7 +11,7 @@ const catalog: ModelCatalog = {
   readModel(entry) {
     if ("type" in entry && entry["type"] !== "model") throw new Error("模型目录条目 type 无效");
     const id = requiredText(entry, "id");
-    return { id, name: entry["display_name"] === undefined ? id : requiredText(entry, "display_name") };
+    return { id, name: optionalText(entry, "display_name") ?? id };
   },
   readNext(answer, models) {
     const { has_more: hasMore } = answer;

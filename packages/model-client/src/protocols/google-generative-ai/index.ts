@@ -1,6 +1,6 @@
 import { requestHeaders, withGeminiKey } from "@riziro/shared/providers";
 import type { ProtocolAdapter } from "../adapter";
-import { requiredText, type ModelCatalog } from "../catalog";
+import { optionalText, requiredText, type ModelCatalog } from "../catalog";
 import { isAnswer, readAnswer, readEvent } from "./answer";
 import { formQuestion, formRequest, formTest } from "./request";
 
@@ -10,8 +10,8 @@ const catalog: ModelCatalog = {
   readModel(entry) {
     const id = requiredText(entry, "name").replace(/^models\//, "");
     if (!id.trim()) throw new Error("Google 模型 name 无效");
-    const { displayName, supportedGenerationMethods: methods } = entry;
-    const model = { id, name: displayName == null ? id : requiredText(entry, "displayName") };
+    const { supportedGenerationMethods: methods } = entry;
+    const model = { id, name: optionalText(entry, "displayName") ?? id };
     if (methods == null) return model;
     if (!Array.isArray(methods) || methods.some((method) => typeof method !== "string")) {
       throw new Error("Google 模型生成能力结构无效");

@@ -1,4 +1,4 @@
-import { requiredText, type ModelCatalog } from "../catalog";
+import { optionalText, requiredText, type ModelCatalog } from "../catalog";
 
 /** Models whose names say that they do something else than answer. */
 const OTHER_PURPOSE = /(^|[-_/])(embed|embeddings?|ocr|tts|transcribe|transcription|moderation|realtime)(?=$|[-_/])/i;
@@ -8,7 +8,7 @@ export const catalog: ModelCatalog = {
   readModel(entry) {
     if ("object" in entry && entry["object"] !== "model") throw new Error("模型目录条目 object 无效");
     const id = requiredText(entry, "id");
-    if (entry["name"] !== undefined) requiredText(entry, "name");
+    optionalText(entry, "name");
     return OTHER_PURPOSE.test(id) ? undefined : { id, name: id };
   },
   readNext({ has_more: hasMore = false, nextPageToken, next }) {

@@ -96,8 +96,8 @@ function messagesOf({ system, messages, steps, baseUrl, modelId }: ModelRequest)
   ];
 }
 
-function formMessage({ role, content, images }: ModelMessage): FormedMessage {
-  if (images.length === 0) return { role, content };
+function formMessage({ role, content, reasoning, images }: ModelMessage): FormedMessage {
+  if (images.length === 0) return { role, content, ...(reasoning && { reasoning_content: reasoning }) };
   return {
     role,
     content: [

@@ -141,7 +141,14 @@ export function createChatService(ports: ChatServicePorts): ChatService {
       const isDated = request.tellsTime && formed.role === "user";
       return isDated ? { ...formed, content: withQuestionTime(formed.content, time) } : formed;
     };
-    return Promise.all([...before.map((message) => form(message)), form(branch[place] ?? question, askedAt)]);
+    const messages = await Promise.all([
+      ...before.map((message) => form(message)),
+      form(branch[place] ?? question, askedAt),
+    ]);
+    // Many services refuse a conversation that a model has begun, as ours does that welcomes people.
+    return messages[0]?.role === "assistant"
+      ? [{ role: "user", content: "你好", images: [] } as const, ...messages]
+      : messages;
   }
 
   /** What "change this picture" can mean: the question's own, and those of the last question and the last reply. */

@@ -7,7 +7,7 @@ import { fillBody, fillUrl } from "./templates";
 
 export type HttpConfig = NonNullable<ChatToolMeta["httpConfig"]>;
 
-const METHODS = ["GET", "POST", "PUT", "DELETE"] as const;
+const METHODS = ["GET", "POST", "PUT", "PATCH", "DELETE"] as const;
 const PARAMETER_TYPES = new Set(["string", "number", "integer", "boolean", "array", "object"]);
 const SECRET_HEADER = /auth|key|token|secret|cookie|password/;
 /** More would not fit into most models, and every later step of the reply sends it again. */

@@ -23,7 +23,7 @@ export const toolForAgents = ({ create }: Pick<ChatTools, "create">): AgentTool 
         name: z.string().min(1).describe("用户看到的名称"),
         description: z.string().min(1).describe("告诉模型它做什么、何时使用"),
         params: z.array(param).optional().describe("模型要给出的参数"),
-        method: z.enum(["GET", "POST", "PUT", "DELETE"]),
+        method: z.enum(["GET", "POST", "PUT", "PATCH", "DELETE"]),
         urlTemplate: z.string().describe("完整地址；主机名写明，其他位置用 {{参数名}} 代入参数"),
         headers: z.record(z.string(), z.string()).optional().describe("密钥只放在这里，它会加密保存"),
         bodyTemplate: z.string().optional().describe("仅用于 POST；JSON 里用 {{参数名}} 代入参数"),

@@ -1,6 +1,6 @@
 import type { ChannelProbeInput, ChannelTestResult } from "@riziro/shared/messages";
-import { resolveProviderProtocol } from "@riziro/shared/protocols";
-import { describeProvider } from "@riziro/shared/providers";
+import { chatProtocolOf, resolveProviderProtocol } from "@riziro/shared/protocols";
+import { describeProvider, isProviderId, normalizeAddress, resolveAgentEndpoint } from "@riziro/shared/providers";
 import { AGENT_RUNTIMES, onlyProtocolOf, type AgentRuntime } from "@riziro/shared/sessions";
 import { servedRuntimes } from "../../../state/channels/agent-use";
 import type { ChannelFormValues } from "../form/form-values";
@@ -19,7 +19,9 @@ export function planTest(values: ChannelFormValues): TestRun[] {
   const protocol = resolveProviderProtocol(provider, baseUrl, apiProtocol);
   const usesAgentEndpoint = (runtime: AgentRuntime | null) =>
     runtime !== null && (onlyProtocolOf(runtime) ?? protocol) === "anthropic-messages";
-  return (runtimes.length > 0 ? runtimes : [null]).map((runtime) => ({
+  const asksChat =
+    runtimes.length === 0 || (runtimes.some((runtime) => !onlyProtocolOf(runtime)) && !sharesWay(values));
+  return [...runtimes, ...(asksChat ? [null] : [])].map((runtime) => ({
     runtime,
     probe: {
       provider,
@@ -31,6 +33,15 @@ export function planTest(values: ChannelFormValues): TestRun[] {
       ...(usesAgentEndpoint(runtime) && agentBaseUrl.trim() && { agentBaseUrl: agentBaseUrl.trim() }),
     },
   }));
+}
+
+/** Whether agents that speak several protocols ask where Chat does. The channel may have an address of its own for them. */
+function sharesWay({ provider, baseUrl, agentBaseUrl, apiProtocol }: ChannelFormValues): boolean {
+  const address = normalizeAddress(baseUrl);
+  if (!address || !isProviderId(provider)) return true;
+  if (resolveProviderProtocol(provider, baseUrl, apiProtocol) !== "anthropic-messages") return true;
+  const endpoint = normalizeAddress(resolveAgentEndpoint(provider, baseUrl, agentBaseUrl) ?? "");
+  return endpoint === address && chatProtocolOf(provider, baseUrl, apiProtocol).protocol === "anthropic-messages";
 }
 
 /** Whether a test of the form as it was says the same of it as it is. One without a model never spoke of any. */
@@ -48,6 +59,7 @@ export function combineTestResults(runs: readonly TestRun[], results: readonly C
     if (success && probe.modelId === undefined) return "连接正常，也读到了模型列表";
     return runtime ? message.replace(`${AGENT_RUNTIMES[runtime].name} 端点：`, "") : message;
   });
+  const asksChat = runs.some(({ runtime }) => runtime === null);
   const saySame = messages.length > 1 && new Set(messages).size === 1;
   return {
     success,
@@ -56,12 +68,13 @@ export function combineTestResults(runs: readonly TestRun[], results: readonly C
     message:
       !success && saySame
         ? messages[0]!
-        : messages.map((message, place) => `${nameOf(runs[place]!)}：${message}`).join("；"),
+        : messages.map((message, place) => `${nameOf(runs[place]!, asksChat)}：${message}`).join("；"),
   };
 }
 
-function nameOf({ runtime }: TestRun): string {
+/** `asksChat`: a run of its own does. */
+function nameOf({ runtime }: TestRun, asksChat: boolean): string {
   if (runtime === null) return "Chat";
   const { name } = AGENT_RUNTIMES[runtime];
-  return onlyProtocolOf(runtime) ? name : `${name} / Chat`;
+  return asksChat || onlyProtocolOf(runtime) ? name : `${name} / Chat`;
 }

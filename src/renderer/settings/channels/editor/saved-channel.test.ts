@@ -189,7 +189,9 @@ test("an edit of what is tested drops the test that runs, and its requests", asy
   const { editor } = open();
   host.testChannelDirect.mockImplementation(() => new Promise(() => {}));
   void editor.test();
-  await vi.waitFor(() => expect(host.testChannelDirect).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(host.testChannelDirect).toHaveBeenCalledTimes(3));
+  // At DeepSeek's own address agents go another way than Chat.
+  expect(host.testChannelDirect.mock.calls.map(([{ runtime }]) => runtime)).toEqual(["claude", "pi", undefined]);
   editor.type("name", "x");
   expect(editor.read().test.isRunning).toBe(true);
   editor.type("apiKey", "sk-2");
