@@ -8,6 +8,8 @@ import { test } from "./frame/test";
 
 function answer({ text, toolNames, results }: Question): Script | undefined {
   if (toolNames.length === 0) return undefined;
+  if (text.includes("待办") && results.length === 0)
+    return { steps: [{ call: "mcp__planning__create_todo", with: { title: "买菜" } }] };
   if (results.length > 1 || !text.includes("写下")) return { steps: [{ say: "好了。" }] };
   if (results.length === 0) return { steps: [{ call: "Read", with: { file_path: "笔记.md" } }] };
   return {
@@ -87,6 +89,11 @@ test("a turn is taken back with its files and brought back, and a prompt is edit
       .match(/请记住..|请写下/g),
   ).toEqual(["请记住苹果", "请记住香蕉"]);
   expect([await prompts.count(), await button("撤销").count()]).toEqual([2, 0]);
+
+  await askAgent(page, "记一个待办");
+  await button("重新生成").click();
+  await dialog.getByText("创建待办「买菜」").waitFor();
+  await button("取消").click();
 
   provider.play({ steps: ["silence"] });
   await send(page, "请等一下");

@@ -286,6 +286,39 @@ test.concurrent(
   },
 );
 
+test.concurrent.for(["pi", "claude"] as const)(
+  "%s: a rewind names what stays outside for as long as it is there, and what was only proposed goes with its turn",
+  async (runtime, { expect, onTestFinished }) => {
+    const host = await startAgentHost(runtime);
+    onTestFinished(host.end);
+    const way = driverOf(host);
+    const { page } = host;
+    await page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
+    const daily = { name: "早报", prompt: "写早报", scheduleType: "daily", timeOfDay: "09:00" };
+    const target = await way.turn(
+      "每天九点写早报",
+      call("mcp__automation__create_automation", daily),
+      call("mcp__planning__create_todo", { title: "看早报" }),
+      call("mcp__planning__create_todo", { title: "" }),
+      call("mcp__planning__list_todos", {}),
+      call("mcp__goal_proposal__propose_goal", { objective: "办一份报纸", rationale: "要很多天" }),
+    );
+    const outside = async () => (await way.prepare(target)).leftOutside;
+    expect(await outside()).toEqual(["创建定时任务「早报」", "创建待办「看早报」"]);
+    const [automation] = await page.call("automation:list");
+    await page.call("automation:delete", automation!.id);
+    expect(await outside()).toEqual(["创建待办「看早报」"]);
+
+    const proposals = async () => (await page.call("agent:goal-proposals")).map(({ objective }) => objective);
+    expect(await proposals()).toEqual(["办一份报纸"]);
+    await way.execute(await way.prepare(target));
+    expect(await proposals()).toEqual([]);
+    await way.undoLast();
+    expect(await proposals()).toEqual(["办一份报纸"]);
+    expect((await way.prepare(target, "files")).leftOutside).toBeUndefined();
+  },
+);
+
 test("a rewind is undone also where a folder has taken a file's place, unless the person has put something there", async () => {
   const host = await startAgentHost("pi", { project: true });
   onTestFinished(host.end);

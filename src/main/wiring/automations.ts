@@ -55,6 +55,11 @@ export function wireAutomations(areas: Areas, delegation: Delegations) {
   );
   agentSetup.connectAutomations(automations.presetUsers);
   runs.addCompanion(automations.companion);
-  runs.addTools({ name: "automation", group: "automation", toolsFor: automations.toolsFor });
+  runs.addTools({
+    name: "automation",
+    group: "automation",
+    toolsFor: automations.toolsFor,
+    isThere: automations.isThere,
+  });
   return automations;
 }

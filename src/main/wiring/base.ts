@@ -10,7 +10,7 @@ import { createCore } from "../outside/core";
 import { registerCoreHandlers } from "../outside/core/handlers";
 import type { ChatNotices } from "../outside/messengers";
 import type { Ground } from "../ground";
-import type { SentPicture } from "../models/pictures/agent";
+import type { SentPicture, ShownElsewhere } from "../models/pictures/agent";
 import { createCatalogNotices } from "../application/shell/catalog-notices";
 import { createListRecovery } from "../application/shell/list-recovery";
 import { recordEvent } from "../application/shell/log/events";
@@ -37,7 +37,7 @@ export function wireBase({ layout, isPackaged, ownership }: Ground, runtime: Des
   const standby: (() => readonly string[])[] = [];
   const restingWork: ((sessionId: string) => number | undefined | Promise<number | undefined>)[] = [];
   /** Viewers show a picture to who follows a session from elsewhere, and say for its agent what has become of that. */
-  const pictureViewers: ((sessionId: string, picture: SentPicture) => Promise<string | undefined>)[] = [];
+  const pictureViewers: ((sessionId: string, picture: SentPicture) => Promise<ShownElsewhere | undefined>)[] = [];
   const quit: QuitTable = { remoteCleanup: [], flush: [], services: [] };
   const unsaved: { list(): readonly string[]; save(): Promise<unknown> }[] = [];
   const unsavedWork = createUnsavedWork({

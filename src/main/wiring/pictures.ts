@@ -11,8 +11,8 @@ export function wirePictures({ desktop, chat, sessions, files, runs, pictureView
     callsOf: async (sessionId) => new Set((await sessions.readMessages(sessionId)).flatMap(callIdsOf)),
     readPicture: files.readPicture,
     async showElsewhere(...sent) {
-      const told = await Promise.all(pictureViewers.map((show) => show(...sent)));
-      return told.find((one) => one !== undefined);
+      const shown = await Promise.all(pictureViewers.map((show) => show(...sent)));
+      return shown.find((one) => one !== undefined);
     },
     changed: (record) =>
       runs.emitEvent(record.sessionId, { type: "image_generation_updated", sessionId: record.sessionId, record }),

@@ -32,6 +32,11 @@ export function wirePlanning({ carried, layout, core, desktop, shell, sessions, 
     copyTo: planning.store.copyPlanningTo,
     merge: (packed, context) => planning.merge(packed as string, context),
   });
-  runs.addTools({ name: "planning", group: "automation", toolsFor: planning.toolsFor });
+  runs.addTools({
+    name: "planning",
+    group: "automation",
+    toolsFor: planning.toolsFor,
+    isThere: (id) => (planning.store.getTodo(id) ?? planning.store.getCalendarEvent(id)) !== undefined,
+  });
   return planning;
 }

@@ -19,6 +19,7 @@ export function wireRewind(
     notePersonsWork: captures.notePersonsWork,
     followFiles: (sessionId) => files.follow({ sessionId }).catch(() => {}),
     processes,
+    toolServers: runs.toolServers,
     repositories: createRepositoryWayBack(environment.git),
     conversations: createConversationWriter(sessions, runtimeMemories),
     historyRewritten: (sessionId) => runs.emitEvent(sessionId, { type: "history_rewritten" }),

@@ -21,7 +21,7 @@ export function wireToolServers({
 }: Areas): void {
   const { memory, presets } = agentSetup;
   runs.addTools(
-    { name: "agent-presets", toolsFor: presets.toolsFor },
+    { name: "agent-presets", toolsFor: presets.toolsFor, isThere: presets.isThere },
     {
       name: "memory-archive",
       group: "memory",
@@ -49,6 +49,7 @@ export function wireToolServers({
       name: "agent-skin",
       group: "image",
       toolsFor: (turn) => [shell.skins.toolFor((path) => files.readPicture(path, turn))],
+      isThere: shell.skins.isThere,
     },
     {
       name: "windows-shell",
@@ -67,6 +68,7 @@ export function wireToolServers({
       name: "chat-tools",
       // What it makes waits for the person's switch.
       toolsFor: ({ initiator }) => [onlyWithPerson(chat.toolForAgents(), initiator)],
+      isThere: chat.hasTool,
     },
     { name: "clipboard", group: "clipboard", toolsFor: () => [createClipboardTool(desktop)] },
   );

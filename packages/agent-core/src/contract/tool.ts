@@ -8,6 +8,16 @@ export interface ToolOutcome {
   isError?: boolean;
   /** The content as data, for the program of a Core: its agents may see it in another way. */
   details?: unknown;
+  /** What a rewind of the turn will not take back. */
+  left?: LeftBehind | undefined;
+}
+
+/** Something outside session and files, such as a todo or a message in a chat. The tool's label says what was done to it. */
+export interface LeftBehind {
+  /** As people call it. */
+  name?: string | undefined;
+  /** By which the tool's server finds out whether it is still there (`isThere`). Without one it counts as that. */
+  id?: string | undefined;
 }
 
 export interface ForeignTool {
@@ -52,6 +62,8 @@ export interface AgentTool<Input extends z.ZodObject = z.ZodObject> {
   input: Input;
   /** A tool that says nothing acts. One that stands in for a runtime's own has the effect of that one. */
   effect?: ToolEffect;
+  /** It acts, and yet nothing of that outlasts a rewind, or nobody would ask for it. */
+  leaves?: "nothing";
   /** The tool is slow and touches nothing that others need: the calls of one reply run side by side. */
   runsBesideOthers?: boolean;
   /** For a tool of a person's own server, or of a plugin. */
@@ -81,17 +93,31 @@ const parameters = new WeakMap<z.ZodObject, Record<string, unknown>>();
 /** Some providers refuse a schema that names its own. */
 const withoutItsName = ({ $schema: _, ...schema }: Record<string, unknown>) => schema;
 
+/** Whoever acts says with each outcome what of it a rewind leaves behind, unless that is always nothing. */
+type OutcomeOf<Effect, Leaves> = Effect extends "remembers" | "acts" | "schedules" | "deletes" | undefined
+  ? Leaves extends "nothing"
+    ? ToolOutcome
+    : ToolOutcome & { left: LeftBehind | undefined }
+  : ToolOutcome;
+
 /**
  * Lets `run` know its input's type, in a list of tools that do not. An `input` that is a function is the same in every
  * turn, and built once: to build those of all tools takes longer than the rest of what a turn needs to begin.
  */
-export function defineAgentTool<Input extends z.ZodObject>({
+export function defineAgentTool<
+  Input extends z.ZodObject,
+  Effect extends ToolEffect | undefined = undefined,
+  Leaves extends "nothing" | undefined = undefined,
+>({
   input,
   ...tool
-}: Omit<AgentTool<Input>, "server" | "name" | "input" | "foreign"> & {
+}: Omit<AgentTool<Input>, "server" | "name" | "input" | "foreign" | "effect" | "leaves" | "run"> & {
   server: ProductToolServer;
   name: ProductToolName;
   input: Input | (() => Input);
+  effect?: Effect;
+  leaves?: Leaves;
+  run(...call: Parameters<AgentTool<Input>["run"]>): Promise<OutcomeOf<Effect, Leaves>>;
 }): AgentTool {
   return { ...tool, input: typeof input === "function" ? inputOf(fullToolName(tool), input) : input } as AgentTool;
 }

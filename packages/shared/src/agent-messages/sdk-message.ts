@@ -189,8 +189,17 @@ export type SDKContentBlock =
       riziroFileChanges?: { path: string; source: string }[];
       /** How many changed files there are beside the listed ones. */
       riziroMoreFileChanges?: number;
+      /** What the call has left where no rewind reaches. */
+      riziroLeft?: LeftOutside;
     }
   | { type: "image"; source?: unknown };
+
+export interface LeftOutside {
+  /** What was done, in words: "创建待办「买菜」". */
+  what: string;
+  /** By which a tool server finds out whether it is still there. Without this it counts as that. */
+  record?: { server: string; id: string };
+}
 
 /** What the user can do about an error that a conversation shows. */
 export interface SDKErrorAction {

@@ -17,6 +17,7 @@ export function createTaskTools(registry: Pick<SessionRegistry, "find" | "attend
     server,
     name: "TaskOutput",
     knownAs: "TaskOutput",
+    leaves: "nothing",
     description: "Reads how a background task stands, and the end of its output.",
     input: () =>
       z.object({
@@ -35,6 +36,7 @@ export function createTaskTools(registry: Pick<SessionRegistry, "find" | "attend
     server,
     name: "TaskStop",
     knownAs: "TaskStop",
+    leaves: "nothing",
     description: "Stops a background task of this session, with everything that it has started.",
     input: () =>
       z.object({

@@ -83,10 +83,10 @@ export function createSkinTool({ installer, placeOf, readPicture, announce }: Ag
       const applied = wanted.apply !== false;
       announce(skin, applied);
       const installedPath = placeOf(id);
-      const outcome = applied
+      const done = applied
         ? { done: "已创建、安装并应用皮肤", refreshed: "皮肤库和所有窗口已刷新" }
         : { done: "已创建并安装皮肤", refreshed: "皮肤库已刷新" };
-      return jsonOutcome({
+      const told = jsonOutcome({
         ok: true,
         skin,
         installedPath,
@@ -95,8 +95,9 @@ export function createSkinTool({ installer, placeOf, readPicture, announce }: Ag
         preview: preview?.path,
         applied,
         validated: true,
-        message: `${outcome.done}「${skin.name}」，安装位置 ${installedPath}${preview ? `，缩略图 ${preview.path}` : ""}，${outcome.refreshed}。manifest、skin.css、壁纸与缩略图已由本工具校验通过，无需再搜索文件系统做二次确认。`,
+        message: `${done.done}「${skin.name}」，安装位置 ${installedPath}${preview ? `，缩略图 ${preview.path}` : ""}，${done.refreshed}。manifest、skin.css、壁纸与缩略图已由本工具校验通过，无需再搜索文件系统做二次确认。`,
       });
+      return { ...told, left: { id: skin.id, name: skin.name } };
     },
   });
 }

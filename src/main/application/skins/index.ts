@@ -1,4 +1,5 @@
 /** Skins: the looks that ship with the program, those that people install, and the tool with which agents make them. */
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { DesktopRuntime } from "@riziro/desktop";
@@ -51,6 +52,7 @@ export function createSkins({ desktop, currentTheme, chooseTheme, ...directories
       return themeStyle !== undefined && (await library.find(themeStyle))?.tone === "dark";
     },
 
+    isThere: (id: string): boolean => existsSync(join(userDirectory, id)),
     toolFor: (readPicture: (path: string) => Promise<LocalPicture>): AgentTool =>
       createSkinTool({
         installer,

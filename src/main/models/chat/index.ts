@@ -43,6 +43,7 @@ export interface Chat {
   mergeTools: ChatTools["merge"];
   /** Makes tools for Chat. */
   toolForAgents(): AgentTool;
+  hasTool(id: string): boolean;
   mergePrompts: SystemPrompts["merge"];
   /** Returns the way to end that. */
   watchTools(messages: PageMessages): () => void;
@@ -97,6 +98,7 @@ export function createChat(ports: ChatPorts): Chat {
     canMakePictures: tools.canMakePictures,
     mergeTools: tools.merge,
     toolForAgents: () => toolForAgents(tools),
+    hasTool: (id) => tools.list().some(({ meta }) => meta.id === id),
     mergePrompts: prompts.merge,
     watchTools: (messages) => watchToolSettings(layout.chatToolsPath, messages),
     stopReplies: service.stopAll,

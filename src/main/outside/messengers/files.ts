@@ -10,19 +10,19 @@ const NOBODY = "现在没有人在聊天里看这个会话，文件没有发出�
 
 export function createFileSending(platforms: readonly Bots[], readFile: MessengersPorts["readFile"]) {
   /** To who follows the session in a chat. Gives what its agent is told; undefined when nobody does. */
-  async function send(sessionId: string, file: SentFile): Promise<string | undefined> {
+  async function send(sessionId: string, file: SentFile): Promise<{ told: string; hasArrived: boolean } | undefined> {
     const what = file.kind === "image" ? "图片" : "文件";
     for (const bots of platforms) {
       const chat = bots.followedIn(sessionId);
       if (!chat) continue;
       const place: PlatformBot | undefined = bots.voiceOf(chat.botId);
       const left = `${what}只在电脑上的会话里，请把要点写进回复。`;
-      if (!place?.sendFile) return `对方在${bots.label}里，那里收不到${what}。${left}`;
+      if (!place?.sendFile) return { told: `对方在${bots.label}里，那里收不到${what}。${left}`, hasArrived: false };
       try {
         await place.sendFile(chat.chatId, file);
-        return `${what}已附加到本轮回复，并已发到对方的${bots.label}聊天。`;
+        return { told: `${what}已附加到本轮回复，并已发到对方的${bots.label}聊天。`, hasArrived: true };
       } catch (error) {
-        return `${what}没能发到对方的${bots.label}聊天：${messageOf(error)}。${left}`;
+        return { told: `${what}没能发到对方的${bots.label}聊天：${messageOf(error)}。${left}`, hasArrived: false };
       }
     }
     return undefined;
@@ -39,7 +39,8 @@ export function createFileSending(platforms: readonly Bots[], readFile: Messenge
         z.object({ path: z.string().min(1).max(4096).describe("Relative paths resolve from the working directory.") }),
       async run({ path }) {
         const file = await readFile(path, turn);
-        return textOutcome((await send(turn.sessionId, { kind: "file", ...file })) ?? NOBODY);
+        const sent = await send(turn.sessionId, { kind: "file", ...file });
+        return { ...textOutcome(sent?.told ?? NOBODY), left: sent?.hasArrived ? { name: file.name } : undefined };
       },
     });
 

@@ -224,7 +224,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
           sourceSessionId: turn.sessionId,
           promptAuthor: author,
         });
-        return jsonOutcome({ automation: toolView(automation), ...reportsOf(automation) });
+        return { ...jsonOutcome({ automation: toolView(automation), ...reportsOf(automation) }), left: automation };
       },
     }),
     defineAgentTool({
@@ -254,7 +254,8 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
           ...(name !== undefined && { name: written("name", name) }),
           ...(prompt !== undefined && { prompt: written("prompt", prompt), promptAuthor: author }),
         });
-        return jsonOutcome({ automation: toolView(known(automation, id)), ...reportsOf(known(automation, id)) });
+        const changed = known(automation, id);
+        return { ...jsonOutcome({ automation: toolView(changed), ...reportsOf(changed) }), left: changed };
       },
     }),
     defineAgentTool({
@@ -264,8 +265,11 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
       effect: "deletes",
       description: "删除 Riziro 定时任务。只在用户明确要求删除，或任务已经长期无价值且用户确认后使用。",
       input: () => z.object({ id: text }),
-      run: async ({ id }) =>
-        jsonOutcome({ deleted: deleteAutomation(written("id", id), id.trim() === currentAutomationId) }),
+      async run({ id }) {
+        const name = service.getAutomation(id.trim())?.name;
+        const deleted = deleteAutomation(written("id", id), id.trim() === currentAutomationId);
+        return { ...jsonOutcome({ deleted }), left: deleted ? { name } : undefined };
+      },
     }),
     defineAgentTool({
       server,
@@ -280,10 +284,13 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
         if (id === currentAutomationId) throw new Error("当前任务正在自动执行，不能立即运行自身");
         const automation = known(service.getAutomation(id), id);
         const start = await runAutomationNow(id);
-        if (start === "running") return jsonOutcome({ started: false, id, reason: "它正在运行，结束后会再运行一次" });
+        const left = { name: automation.name };
+        if (start === "running")
+          return { ...jsonOutcome({ started: false, id, reason: "它正在运行，结束后会再运行一次" }), left };
         const isBegun = start === "begun";
         const reason = "它的会话正忙，空闲后会自动开始";
-        return jsonOutcome({ started: isBegun, id, ...(!isBegun && { reason }), ...reportsOf(automation) });
+        const told = { started: isBegun, id, ...(!isBegun && { reason }), ...reportsOf(automation) };
+        return { ...jsonOutcome(told), left };
       },
     }),
   ];

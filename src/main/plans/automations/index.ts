@@ -313,6 +313,7 @@ export function createAutomations(ports: AutomationsPorts) {
         listChats,
       });
     },
+    isThere: (id: string): boolean => lazily.getAutomation(id) !== undefined,
     toolsFor(turn: AutomationToolTurn) {
       const session = sessions.getSession(turn.sessionId);
       // To whom a run hands work, they are part of it, also when it has ended meanwhile.

@@ -38,7 +38,10 @@ import { createGoalWayBack } from "./way-back";
 
 interface GoalsPorts {
   path: string;
-  sessions: Pick<Sessions, "getSession" | "appendMessages" | "updateSession" | "addSessionData" | "noteChoice">;
+  sessions: Pick<
+    Sessions,
+    "getSession" | "appendMessages" | "updateSession" | "addSessionData" | "noteChoice" | "takenBackIn"
+  >;
   runs: Pick<Runs, "isReady" | "runAgentHeadless" | "ownerOf" | "emitEvent" | "spokenTo">;
   delegations: Pick<Delegations, "isSharing" | "callOffChildren">;
   todos: Pick<PlanningStore, "createTodo" | "updateTodo">;
@@ -211,7 +214,10 @@ export function createGoals(ports: GoalsPorts) {
       }
     },
     ask: (proposal) => tell(proposal.sessionId, { type: "goal_proposal", proposal }),
+    isTakenBack: (sessionId, callId) => sessions.takenBackIn(sessionId, "conversation").callIds.has(callId),
   });
+  const tellResolved = ({ sessionId, id }: GoalProposal) =>
+    tell(sessionId, { type: "goal_proposal_resolved", proposalId: id });
 
   /** False when somebody has answered it before. */
   function answerProposal(id: string, isAccepted: boolean): boolean {
@@ -219,7 +225,7 @@ export function createGoals(ports: GoalsPorts) {
     if (!proposal) return false;
     if (isAccepted) startFrom(proposal, true);
     proposals.remove(id);
-    tell(proposal.sessionId, { type: "goal_proposal_resolved", proposalId: id });
+    tellResolved(proposal);
     return true;
   }
 
@@ -235,6 +241,20 @@ export function createGoals(ports: GoalsPorts) {
     remove: ({ id }) => forgetSession(id),
     onFork: "nothing",
     comesFrom: createGoalWayBack({ runner: open, file, records }),
+  });
+  sessions.addSessionData({
+    kind: "Goal 提议",
+    onMove: "stays",
+    onFork: "nothing",
+    comesFrom: {
+      turns: "noted with them",
+      follow({ sessionId, isUndo, turns, conversation }) {
+        for (const proposal of conversation ? proposals.madeBy(turns.callIds) : []) {
+          if (isUndo) tell(sessionId, { type: "goal_proposal", proposal });
+          else tellResolved(proposal);
+        }
+      },
+    },
   });
 
   /** The word that a goal was waiting for may have come. */

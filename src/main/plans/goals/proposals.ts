@@ -9,18 +9,25 @@ interface ProposalPorts {
   /** Answers whether a goal was made of it at once. */
   accept(proposal: GoalProposal): boolean;
   ask(proposal: GoalProposal): void;
+  /** The call that has made it went with its turn. It may come back. */
+  isTakenBack(sessionId: string, callId: string): boolean;
 }
 
-export function createGoalProposals({ accept, ask }: ProposalPorts) {
-  const pending = new Map<string, GoalProposal>();
-  const inSession = (sessionId: string) => [...pending.values()].filter((proposal) => proposal.sessionId === sessionId);
+export function createGoalProposals({ accept, ask, isTakenBack }: ProposalPorts) {
+  const made = new Map<string, { proposal: GoalProposal; callId: string }>();
+  /** The oldest first. */
+  const list = () =>
+    [...made.values()].flatMap(({ proposal, callId }) => (isTakenBack(proposal.sessionId, callId) ? [] : [proposal]));
 
   return {
-    /** The oldest first. */
-    list: () => [...pending.values()],
-    get: (id: string) => pending.get(id),
-    remove: (id: string) => pending.delete(id),
-    forgetSession: (sessionId: string) => inSession(sessionId).forEach(({ id }) => pending.delete(id)),
+    list,
+    get: (id: string) => list().find((proposal) => proposal.id === id),
+    madeBy: (callIds: readonly string[]) =>
+      [...made.values()].flatMap(({ proposal, callId }) => (callIds.includes(callId) ? [proposal] : [])),
+    remove: (id: string) => made.delete(id),
+    forgetSession(sessionId: string): void {
+      for (const { proposal } of made.values()) if (proposal.sessionId === sessionId) made.delete(proposal.id);
+    },
 
     /** The tool never waits for the person: the turn goes on. */
     toolFor: (
@@ -42,11 +49,11 @@ export function createGoalProposals({ accept, ask }: ProposalPorts) {
             constraints: z.string().max(2000).optional().describe("必须遵守的约束"),
             stopWhen: z.string().max(2000).optional().describe("什么情况下应该停下来问用户"),
           }),
-        async run(input) {
+        async run(input, { toolUseId: callId }) {
           const objective = input.objective.trim();
           const reason = objective ? objection() : "objective 不能为空";
           if (reason) return jsonOutcome({ accepted: false, reason });
-          const [waiting] = inSession(sessionId);
+          const waiting = list().find((proposal) => proposal.sessionId === sessionId);
           if (waiting) {
             const reason = "该会话已有待确认的 Goal 提议，等待用户确认后再提议";
             return jsonOutcome({ accepted: false, reason, proposalId: waiting.id });
@@ -54,7 +61,7 @@ export function createGoalProposals({ accept, ask }: ProposalPorts) {
           const proposal = { ...input, objective, id: randomUUID(), sessionId, createdAt: Date.now() };
           const isStarted = policy === "auto" && accept(proposal);
           if (!isStarted) {
-            pending.set(proposal.id, proposal);
+            made.set(proposal.id, { proposal, callId });
             ask(proposal);
           }
           const note = isStarted

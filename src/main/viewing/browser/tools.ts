@@ -1,8 +1,15 @@
 /** The browser as agents use it, one table for all runtimes. */
-import { defineAgentTool, textOutcome, type AgentTool, type ToolEffect } from "@riziro/agent-core/contract";
+import {
+  defineAgentTool,
+  textOutcome,
+  type AgentTool,
+  type LeftBehind,
+  type ToolEffect,
+} from "@riziro/agent-core/contract";
 import type { ProductToolName } from "@riziro/shared/product-tools";
 import * as z from "zod";
 import type { BrowserActions, Target } from "./actions";
+import { isIrreversible } from "./actions/target-kind";
 
 const server = "browser";
 const text = (most: number) => z.string().max(most);
@@ -22,6 +29,7 @@ export function createBrowserTools({ actions, preview }: BrowserToolPorts): Agen
     description: string,
     input: () => Input,
     run: (input: z.output<z.ZodObject<Input>>, target: Target) => unknown,
+    leftBy?: (result: never) => LeftBehind | undefined,
   ): AgentTool {
     return defineAgentTool({
       server,
@@ -33,7 +41,7 @@ export function createBrowserTools({ actions, preview }: BrowserToolPorts): Agen
       async run(sent, { signal }) {
         const given = sent as z.output<z.ZodObject<Input>> & { tabId?: string };
         const result = await run(given, { tabId: given.tabId, signal });
-        return textOutcome(JSON.stringify(result));
+        return { ...textOutcome(JSON.stringify(result)), left: leftBy?.(result as never) };
       },
     });
   }
@@ -113,6 +121,8 @@ export function createBrowserTools({ actions, preview }: BrowserToolPorts): Agen
       'Click an element. status "verified" means that the page changed; "unknown" means that nothing changed visibly: observe before you decide anything, and do not click again blindly. "appeared" has new words on the page, also of notices that are gone by now.',
       () => ({ ref }),
       ({ ref }, target) => actions.click(target, ref),
+      // Nobody knows what a site keeps of the others, and most of them only show something.
+      ({ clicked }: { clicked: string }) => (isIrreversible(clicked) ? { name: clicked } : undefined),
     ),
     tool(
       "BrowserFill",

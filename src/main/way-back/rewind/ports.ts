@@ -1,3 +1,4 @@
+import type { ToolServer } from "../../agents/agent-setup";
 import type { SessionProcesses } from "../../agents/processes";
 import type { Captures } from "../captures";
 import type { ConversationWriter } from "../forks";
@@ -24,6 +25,7 @@ export interface RewindPorts {
   /** Windows hear from now on when the session's files change. */
   followFiles(sessionId: string): Promise<void>;
   processes: Pick<SessionProcesses, "leftBy">;
+  toolServers: readonly ToolServer[];
   conversations: ConversationWriter;
   repositories: RepositoryWayBack;
   /** What the session's log held is no longer what it holds. */

@@ -40,13 +40,14 @@ export function createWindowsShellTool({ installers, sessionId, arch: machine }:
         const { filePath } = await installers.download(entry, key, () => {});
         signal.throwIfAborted();
         await installers.launch(filePath);
-        return jsonOutcome({
+        const told = jsonOutcome({
           installer: "git-for-windows",
           version: entry.version,
           filePath,
           message:
             "已下载并打开 Git for Windows 安装程序。请完成安装后重试原任务；Riziro 会在下次运行时自动检测 Git Bash。",
         });
+        return { ...told, left: {} };
       } finally {
         signal.removeEventListener("abort", cancel);
       }

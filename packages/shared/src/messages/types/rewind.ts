@@ -72,6 +72,8 @@ export interface RewindPlan {
   stashes?: StashedWork[] | undefined;
   /** So many children still work on what those turns have ordered. They stop, and go on after an undo. */
   runningChildren?: number | undefined;
+  /** What those turns have done outside the session and its files, in words. It stays. */
+  leftOutside?: string[] | undefined;
   /** What those turns have started, by name, and what still runs. It is stopped first, and does not begin again. */
   runningCommands?: string[] | undefined;
   /** So many children have changed files for the turns that go. That can be taken back in their own sessions. */

@@ -84,7 +84,7 @@ export function createGlobalMemoryTools(memory: GlobalMemory): AgentTool[] {
         const message = added
           ? "全局记忆写入已完成；请在回复中简要告知用户写入主题。"
           : "这条内容已经在全局记忆里，没有重复写入。";
-        return jsonOutcome({ path, added, message });
+        return { ...jsonOutcome({ path, added, message }), left: added ? { name: entry.entry } : undefined };
       },
     }),
   ];

@@ -58,6 +58,8 @@ export interface TurnOfPresets {
 interface PresetsFeature extends Presets {
   registerHandlers(messages: PageMessages): void;
   toolsFor(turn: TurnOfPresets): AgentTool[];
+  /** Whether the session's workspace has such a preset. */
+  isThere(id: string, sessionId: string): boolean;
   /** The presets that sessions of the workspace can have. */
   usableIn(workspaceSlug: string): readonly AgentPreset[];
   /** The session works under this preset from its next turn on. */
@@ -136,6 +138,8 @@ export function createPresets(ports: PresetsPorts): PresetsFeature {
     bindingForNewSession: bindings.forNewSession,
     modelForNewSession: bindings.modelForNewSession,
     toolsFor: agent.toolsFor,
+    isThere: (id, sessionId) =>
+      listAll(slugOf(sessions.getSession(sessionId) ?? {})).some((preset) => preset.id === id),
     usableIn: (slug) => listAll(slug).filter(isUsable),
     choose: bindings.choose,
     ensurePresetSystemReady,

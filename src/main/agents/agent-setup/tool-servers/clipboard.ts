@@ -8,6 +8,7 @@ export function createClipboardTool(desktop: Pick<DesktopRuntime, "clipboard">):
   return defineAgentTool({
     server: "clipboard",
     name: "clipboard_write_text",
+    leaves: "nothing",
     knownAs: "clipboard_write_text",
     description:
       "写入文本到系统剪贴板。需要把文本放到剪贴板供之后手动粘贴时使用本工具；写入前请确认文本不含不应泄露到剪贴板的敏感信息。",

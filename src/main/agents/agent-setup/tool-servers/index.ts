@@ -48,6 +48,8 @@ export interface ToolServer {
   group?: ToolGroupId;
   /** A server gives no tools when the turn lacks what they work on. A tool is defined once, for all runtimes. */
   toolsFor(turn: ToolServerTurn): AgentTool[] | Promise<AgentTool[]>;
+  /** Whether what a call has left, by the id that it told, is still there. Without this nobody can tell. */
+  isThere?(id: string, sessionId: string): boolean;
 }
 
 export interface ToolServerTurn {

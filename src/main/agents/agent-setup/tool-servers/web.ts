@@ -16,6 +16,7 @@ export function createWebTools(web: Pick<WebSearch, "tavilySearch" | "tavilyExtr
     defineAgentTool({
       server: "web",
       name: "WebSearch",
+      leaves: "nothing",
       knownAs: "WebSearch",
       description:
         "Search the web for up-to-date information through Riziro's Tavily integration. Use for current events, recent data, facts that may be stale, or when the user explicitly asks to search.",
@@ -39,6 +40,7 @@ export function createWebTools(web: Pick<WebSearch, "tavilySearch" | "tavilyExtr
     defineAgentTool({
       server: "web",
       name: "WebFetch",
+      leaves: "nothing",
       knownAs: "WebFetch",
       description:
         "Fetch and extract readable Markdown content from a URL through Riziro's Tavily integration. Use after WebSearch or when the user gives a URL and asks to inspect page content.",

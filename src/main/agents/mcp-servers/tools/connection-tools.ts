@@ -73,6 +73,7 @@ export function createConnectionTools({ workspaceSlug, servers, connections }: C
     defineAgentTool({
       server: "mcp",
       name: "restart_mcp_server",
+      leaves: "nothing",
       knownAs: "restart_mcp_server",
       description:
         "关闭并重建一个 MCP 服务器的常驻连接，只影响当前工作区。新的连接和工具清单从下一轮消息开始生效，所以不要立刻重试同一个工具。",

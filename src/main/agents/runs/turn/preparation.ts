@@ -15,6 +15,7 @@ import type { RunsPorts } from "../ports";
 import { promptTextFor, writtenMessageOf } from "../request/run-request";
 import { withTaskOrigin } from "../request/task-context";
 import type { RunContext } from "./admission";
+import type { createLeftOutside } from "./left-outside";
 import { keepingLongAnswers } from "./long-answers";
 import type { Meter } from "./spending";
 
@@ -24,10 +25,17 @@ export interface PreparedProviderQuery {
   prompts: TurnPrompts;
 }
 
+interface TurnParts {
+  guard: RunGuard;
+  processes: TurnProcesses;
+  meter: Meter;
+  leftOutside: Pick<ReturnType<typeof createLeftOutside>, "noting">;
+}
+
 export async function prepareProviderQuery(
   ports: RunsPorts,
   { request, context, session, runtime, channel, policy, folders }: RunContext,
-  { guard, processes, meter }: { guard: RunGuard; processes: TurnProcesses; meter: Meter },
+  { guard, processes, meter, leftOutside }: TurnParts,
 ): Promise<PreparedProviderQuery> {
   const credentials = await resolveChannelRunCredentials(ports.channels, channel, runtime);
   const { cwd, storageDir, workspace, workspaceStorage, plansDir, stateDirectories } = folders;
@@ -77,7 +85,7 @@ export async function prepareProviderQuery(
   });
   const ofProcesses = processes.forQuery({ cwd, executionEnv, credentials });
   const tools = [...prompts.tools, ...ofProcesses.tools].map((tool) =>
-    keepingLongAnswers(tool, path.join(stateDirectories.session, "tool-results")),
+    keepingLongAnswers(leftOutside.noting(tool), path.join(stateDirectories.session, "tool-results")),
   );
   guard.offer(tools);
 

@@ -21,6 +21,7 @@ import { AgentRuntimeError, displayTextOf, errorMessageFor, interruptionRecord }
 import { summarizeRunOutcome, type RunOutcome, type StopReason } from "./outcome";
 import { isOver, type Phase } from "./phase";
 import { prepareProviderQuery, type PreparedProviderQuery } from "./preparation";
+import { createLeftOutside } from "./left-outside";
 import { createJoiningInput, messagesOfRequest, type AddedRequest, type TakenInput } from "./joining-input";
 import { changesAtEnd, changesAtStart } from "./record-changes";
 import { createRuntimeSessionBinder } from "./runtime-binding";
@@ -109,6 +110,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     },
     store: (message) => sessions.enqueueMessages(sessionId, [message]),
   });
+  const leftOutside = createLeftOutside();
   const meter = spending.openMeter(sessionId, transcript.tell);
   const unheard = createUnheardMessages();
   const input = createJoiningInput({
@@ -197,7 +199,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
 
   const stopped = new Promise<void>((resolve) => stopper.signal.addEventListener("abort", () => resolve()));
   const prepare = (asked: RunContext) =>
-    Promise.race([prepareProviderQuery(ports, asked, { guard, processes, meter }), stopped]);
+    Promise.race([prepareProviderQuery(ports, asked, { guard, processes, meter, leftOutside }), stopped]);
 
   async function ask(
     asked: TakenInput["request"],
@@ -221,7 +223,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
       meter,
       startedAt: since,
       stop: stopper.signal,
-      following: companions.following,
+      following: (stream) => leftOutside.withNotes(companions.following(stream)),
       tellRetry(status) {
         companions.hearRetry(status);
         const told =

@@ -25,6 +25,7 @@ export function createBashTool({ cwd, commands, stateDirectories }: AgentQueryRe
     server: "shell",
     name: "Bash",
     knownAs: "Bash",
+    leaves: "nothing",
     description:
       "The Bash tool: executes a bash command and returns its output. Every call starts in the working directory, " +
       "with a new shell. Of long output the end is returned, and a file with more of it is named.",

@@ -34,6 +34,7 @@ export const createTextTools = (
     server: "texts",
     name: "ReadDocument",
     knownAs: "Read",
+    leaves: "nothing",
     description:
       `Reads the words of ${LEGIBLE_DOCUMENTS}, in their old formats too. Use it where Read refuses such a file or ` +
       "would only show its pages.",
@@ -45,6 +46,7 @@ export const createTextTools = (
     server: "texts",
     name: "EditEncoded",
     knownAs: "Edit",
+    leaves: "nothing",
     description:
       "Replaces an exact string in a text file that is not UTF-8, such as GBK, and keeps its encoding. Edit and Write " +
       "refuse such files. old_string must occur once.",

@@ -38,9 +38,10 @@ export const toolForAgents = ({ create }: Pick<ChatTools, "create">): AgentTool 
         ...(resultPath !== undefined && { resultPath }),
       };
       create({ ...tool, category: "custom", httpConfig });
-      return jsonOutcome({
+      const told = jsonOutcome({
         created: tool.id,
         message: `已添加，默认关闭。请告诉用户：在“设置 → Chat 工具 → 自定义工具”里打开「${tool.name}」就能使用。`,
       });
+      return { ...told, left: { id: tool.id, name: tool.name } };
     },
   });

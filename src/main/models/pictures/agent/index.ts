@@ -18,6 +18,12 @@ interface Turn {
   cwd: string;
 }
 
+export interface ShownElsewhere {
+  /** What the agent reads. */
+  told: string;
+  hasArrived: boolean;
+}
+
 export interface SentPicture {
   name: string;
   bytes: Uint8Array;
@@ -39,7 +45,7 @@ export interface AgentPicturesPorts {
   /** Fails, in words for the model, for what the session may not read. */
   readPicture(path: string, turn: Turn): Promise<{ bytes: Uint8Array; name: string; mediaType: string }>;
   /** To who follows the session from elsewhere. Gives what the agent is told of it; undefined when nobody does. */
-  showElsewhere(sessionId: string, picture: SentPicture): Promise<string | undefined>;
+  showElsewhere(sessionId: string, picture: SentPicture): Promise<ShownElsewhere | undefined>;
   /** Tells the pages that show the session. */
   changed(record: ImageGenerationRecord): void;
 }
@@ -234,8 +240,9 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
         async run({ path }) {
           const { bytes, name, mediaType } = await ports.readPicture(path, turn);
           const image = await save(turn.sessionId, parse(name).name, { bytes, mediaType });
-          const told = await ports.showElsewhere(turn.sessionId, { name, bytes });
-          return jsonOutcome({ message: told ?? "图片已附加到本轮回复。", image });
+          const shown = await ports.showElsewhere(turn.sessionId, { name, bytes });
+          const outcome = jsonOutcome({ message: shown?.told ?? "图片已附加到本轮回复。", image });
+          return { ...outcome, left: shown?.hasArrived ? { name } : undefined };
         },
       }),
 
@@ -247,6 +254,7 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
           server: "agent-gpt-image",
           name: "generate_image",
           knownAs: "generate_image",
+          leaves: "nothing",
           description: DESCRIPTION,
           input,
           runsBesideOthers: true,

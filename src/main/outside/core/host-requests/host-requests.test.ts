@@ -21,6 +21,7 @@ function createHost() {
     server: "clipboard",
     name: "clipboard_write_text",
     knownAs: "clipboard_write_text",
+    leaves: "nothing",
     description: "",
     input: () => z.object({ text: z.string() }),
     async run({ text }) {

@@ -73,6 +73,8 @@ function withTimesAhead<Given extends GivenTimes>(given: Given, known?: Planning
 /** `updatedAt` comes back with the next change, and tells whether somebody else was faster. */
 const outcome = (value: object) => jsonOutcome(withWrittenTimes(value, { exact: ["updatedAt"] }));
 
+const leftOf = ({ id, title }: PlanningTodo | PlanningCalendarEvent) => ({ id, name: title });
+
 /** An agent takes a list for all there is. */
 const noteOf = (omitted: number) =>
   omitted > 0 && { omitted: `另有 ${omitted} 条没有列出，可以缩小范围（日期、状态）再查` };
@@ -127,7 +129,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
         } satisfies EveryField<TodoInput, "workspaceId" | "sessionId">),
       async run(input) {
         const todo = operations.createTodo(withTimesAhead(input));
-        return outcome({ todo, ...remindedIn(todo) });
+        return { ...outcome({ todo, ...remindedIn(todo) }), left: leftOf(todo) };
       },
     }),
     defineAgentTool({
@@ -151,7 +153,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
       async run(update) {
         const known = operations.getTodo(update.id);
         const todo = operations.updateTodo(withTimesAhead(update, known));
-        return outcome({ todo, ...remindedIn(todo) });
+        return { ...outcome({ todo, ...remindedIn(todo) }), left: leftOf(todo) };
       },
     }),
     defineAgentTool({
@@ -193,7 +195,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
         } satisfies EveryField<CalendarEventInput, "workspaceId">),
       async run(input) {
         const event = operations.createEvent(withTimesAhead(input));
-        return outcome({ event, ...remindedIn(event) });
+        return { ...outcome({ event, ...remindedIn(event) }), left: leftOf(event) };
       },
     }),
     defineAgentTool({
@@ -218,7 +220,7 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
       async run(update) {
         const known = operations.getEvent(update.id);
         const event = operations.updateEvent(withTimesAhead(update, known));
-        return outcome({ event, ...remindedIn(event) });
+        return { ...outcome({ event, ...remindedIn(event) }), left: leftOf(event) };
       },
     }),
     defineAgentTool({
@@ -228,7 +230,10 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
       subjectOf: eventOf,
       description: "删除当前 Riziro 工作区的本地日程。仅在用户明确要求删除时使用。",
       input: () => z.object({ id: idText }),
-      run: async ({ id }) => jsonOutcome({ deleted: operations.deleteEvent(id) }),
+      async run({ id }) {
+        const { title: name } = operations.getEvent(id);
+        return { ...jsonOutcome({ deleted: operations.deleteEvent(id) }), left: { name } };
+      },
     }),
   ];
 }

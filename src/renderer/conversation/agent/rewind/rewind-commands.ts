@@ -50,9 +50,8 @@ async function prepare(
   }
 }
 
-/** Beyond the conversation and the files that are listed. */
-const touchesMore = ({ unrecordedTurns, childrenWithFiles, runningChildren, runningCommands }: RewindPlan) =>
-  Boolean(unrecordedTurns || childrenWithFiles || runningChildren || runningCommands?.length);
+const concernsOthers = ({ unrecordedTurns, childrenWithFiles, runningChildren }: RewindPlan) =>
+  Boolean(unrecordedTurns || childrenWithFiles || runningChildren);
 
 /** Who sends the last prompt again, and loses nothing but its answer, is not asked. */
 const needsConfirmation = ({ order, plan }: Rewinding) =>
@@ -60,7 +59,8 @@ const needsConfirmation = ({ order, plan }: Rewinding) =>
   plan.prompts.length > 1 ||
   plan.files?.length !== 0 ||
   changesGit(plan) ||
-  touchesMore(plan);
+  concernsOthers(plan) ||
+  Boolean(plan.runningCommands?.length || plan.leftOutside?.length);
 
 export function startRewind(store: Store, sessionId: string, order: RewindOrder): Promise<void> {
   const place = notePlace();
@@ -111,8 +111,11 @@ async function planIncluded(sessionId: string, shown: Rewinding): Promise<Rewind
 }
 
 /** The line above the composer says that the conversation has gone back. Of files and children there is more to tell. */
-const saysItAll = ({ plan, filesRefusal }: Rewinding, { status, items = [], openOperations }: RewindResult) =>
-  status === "committed" && items.length === 0 && !openOperations?.length && !filesRefusal && !touchesMore(plan);
+const saysItAll = ({ plan, filesRefusal }: Rewinding, result: RewindResult) =>
+  result.status === "committed" &&
+  !(result.items?.length || result.openOperations?.length || result.stillRunning) &&
+  !filesRefusal &&
+  !concernsOthers(plan);
 
 export const confirmRewind = (store: Store, sessionId: string) =>
   inDialog(store, sessionId, "rewinding", async (shown) => {

@@ -1,6 +1,5 @@
 /** Says what a rewind is going to do to the conversation and to each file, and afterwards what it has done. */
-import type { RewindMode, RewindPlanItem, RewindResult } from "@riziro/shared/messages";
-import { nameSome } from "@riziro/shared";
+import type { RewindMode, RewindPlanItem } from "@riziro/shared/messages";
 import { draftInWords } from "@riziro/shared/quotes";
 import { describeRewind, withRenames } from "@riziro/shared/sessions";
 import { useStore } from "jotai";
@@ -15,6 +14,7 @@ import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { DoubtfulFiles } from "./doubtful-files";
 import { FileOutcomes } from "./file-outcomes";
 import { KeptVersions } from "./file-rows";
+import { OutsideNotices } from "./outside-notices";
 import { chooseMode, confirmRewind, includeFiles } from "./rewind-commands";
 import { changesGit, rewindStateOf, shownFilesOf, type Rewinding } from "./rewind-state";
 
@@ -118,15 +118,7 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
         )}
         <div id={contentId} className="contents">
           {!result && <ConversationSection {...rewinding} />}
-          {Boolean(plan.runningChildren) && (
-            <Notice
-              tone="warning"
-              title={`${plan.runningChildren} 个正在工作的子会话${result ? "已经停止" : "会停止"}`}
-            >
-              它们是这些轮次派出的。{!isResend && "撤销回退后，它们会继续。"}
-            </Notice>
-          )}
-          {plan.runningCommands && <RunningCommands names={plan.runningCommands} result={result} isResend={isResend} />}
+          <OutsideNotices {...rewinding} />
           <KeptVersions
             value={{ sessionId, turnIds: plan.shadowTurns ?? [], ...(result && { recoveryId: result.recoveryId }) }}
           >
@@ -142,31 +134,6 @@ export default function RewindDialog({ sessionId, rewinding }: { sessionId: stri
         </div>
       </div>
     </Dialog>
-  );
-}
-
-function RunningCommands({
-  names,
-  result,
-  isResend,
-}: {
-  names: readonly string[];
-  result: RewindResult | undefined;
-  isResend: boolean;
-}) {
-  const { stillRunning = [] } = result ?? {};
-  return (
-    <Notice
-      tone="warning"
-      title={
-        stillRunning.length > 0
-          ? `${stillRunning.length} 个命令没能停止，可能还会改动文件`
-          : `${names.length} 个还在运行的命令${result ? "已经停止" : "会停止"}`
-      }
-    >
-      {nameSome(stillRunning.length > 0 ? stillRunning : names, "个")}。它们是这些轮次启动的
-      {isResend ? "。" : "，撤销回退后不会重新启动。"}
-    </Notice>
   );
 }
 

@@ -1,10 +1,17 @@
 /** The tool server with which an agent manages presets for the person. */
-import { defineAgentTool, jsonOutcome, type AgentTool, type ToolOutcome } from "@riziro/agent-core/contract";
+import {
+  defineAgentTool,
+  jsonOutcome,
+  type AgentTool,
+  type LeftBehind,
+  type ToolOutcome,
+} from "@riziro/agent-core/contract";
 import {
   BUILTIN_AGENT_PRESETS,
   PRESET_FIELDS,
   PRESET_SCOPES,
   SUPPRESSIBLE_PROMPT_SECTIONS,
+  type AgentPreset,
 } from "@riziro/shared/presets";
 import { TOOL_GROUP_IDS } from "@riziro/shared/product-tools";
 import * as z from "zod";
@@ -59,6 +66,15 @@ export function createPresetTools(
       return { ...jsonOutcome({ error: (error as Error).message }), isError: true };
     }
   };
+  async function withPreset(work: () => Promise<{ preset: Pick<AgentPreset, "id" | "name"> }>) {
+    let left: LeftBehind | undefined;
+    const outcome = await outcomeOf(async () => {
+      const done = await work();
+      left = { id: done.preset.id, name: done.preset.name };
+      return done;
+    });
+    return { ...outcome, left };
+  }
   const writing: Record<PresetOperation, AgentTool> = {
     create: defineAgentTool({
       server,
@@ -66,7 +82,7 @@ export function createPresetTools(
       description:
         "仅当用户明确要求创建预设或把当前工作方式固化为预设时使用。只创建当前工作区自定义预设，不切换当前会话，不修改默认预设。",
       input: createInput,
-      run: (input) => outcomeOf(() => operations.create(context, input)),
+      run: (input) => withPreset(() => operations.create(context, input)),
     }),
     copy: defineAgentTool({
       server,
@@ -79,11 +95,12 @@ export function createPresetTools(
           name: id.optional().describe("副本名称；省略自动添加“副本”后缀"),
         }),
       run: ({ fromId, fromScope, name }) =>
-        outcomeOf(() => operations.copy(context, { id: fromId, scope: fromScope }, name)),
+        withPreset(() => operations.copy(context, { id: fromId, scope: fromScope }, name)),
     }),
     switch: defineAgentTool({
       server,
       name: "preset_switch_session",
+      leaves: "nothing",
       description: "仅当当前用户消息明确要求切换本会话预设时使用。返回能力差异和审计 ID；当前轮能力不变，下一轮生效。",
       input: () => z.object(targetInput),
       run: ({ targetId, targetScope }) =>
@@ -122,7 +139,7 @@ export function createPresetTools(
       description:
         "仅当用户刚刚明确确认了当前会话的预设变更提案时使用。无参数提交主进程冻结的提案，模型不能修改提案内容。",
       input: () => z.object({}),
-      run: () => outcomeOf(() => operations.commit(context)),
+      run: async () => ({ ...(await outcomeOf(() => operations.commit(context))), left: {} }),
     }),
   };
   return [
