@@ -90,7 +90,7 @@ test.for<AgentRuntime>(["pi", "claude"])(
     await undoLast(id);
     const back = await look();
     expect(results(back)).toContain("写好了三十七页");
-    expect([gone, back].map((body) => body.split("结果变了").length - 1)).toEqual([1, 2]);
+    expect([gone, back].map((body) => body.split("撤回或恢复了一轮").length - 1)).toEqual([1, 2]);
     expect((await child()).delegationStatus).toBe("completed");
   },
 );

@@ -127,6 +127,8 @@ export interface DelegationResult {
   callId?: string;
   /** The parent's agent has not heard of it. */
   isUntold?: boolean;
+  /** What had come of the child before. It holds again when this is taken back. */
+  former?: Omit<DelegationResult, "former">;
 }
 
 /** What "always allow" covers. */

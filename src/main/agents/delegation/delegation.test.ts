@@ -47,6 +47,7 @@ function start({
   const network = { isAway: false };
   let follow: ((rewind: SessionRewind) => unknown) | undefined;
   const gone = new Set<string>();
+  const told: News[] = [];
   const goneRuns = { conversation: new Set<string>(), files: new Set<string>() };
   const rewound = (isUndo: boolean, callIds: string[]) => {
     if (isUndo) gone.clear();
@@ -70,7 +71,7 @@ function start({
           ? { runIds: new Set(), callIds: gone }
           : { runIds: new Set(goneRuns[part]), callIds: new Set() },
       appendMessages: (_: string, said: SDKMessage[]) => void notices.push(...said),
-      news: { noteTold: () => {} },
+      news: { noteTold: () => {}, add: (_: string, ...news: News[]) => void told.push(...news) },
       addSessionData: ({ comesFrom }: SessionDataRow) =>
         (follow = typeof comesFrom === "object" && "follow" in comesFrom ? comesFrom.follow : undefined),
     },
@@ -120,6 +121,7 @@ function start({
     bringBack: () => rewound(true, [ORDER]),
     give: (title: string, more: object = {}) =>
       call("delegate_agent", { task: `做${title}`, title, presetReference, ...more }),
+    told,
     /** The person speaks with a child, and its turn ends so. */
     async speakWith(title: string, completion: Partial<RunCompletion> = {}) {
       const session = [...records.values()].find((each) => each.title === title)!;
@@ -282,9 +284,22 @@ test.each([
   },
 );
 
-test("who knows a result that is taken back in the child hears so once, and not when it is there again before", async () => {
-  const { give, end, rewindChild, delegations, call } = start();
-  const news = () => wordsOf(delegations.companion.takeNews!("parent"));
+test("when the last work of a child is taken back, the one before it counts again, also after a restart", async () => {
+  const { give, end, speakWith, rewindChild, records } = start();
+  await give("甲");
+  end("甲", { runId: "一", outcomeStatus: "failed", resultErrors: ["没有网络"] });
+  await speakWith("甲");
+  rewindChild("甲", "conversation", "再来");
+  const child = () => [...records.values()].find(({ title }) => title === "甲")!;
+  expect(child().delegationStatus).toBe("failed");
+  rewindChild("甲", "conversation", "再来", true);
+  expect(child().delegationStatus).toBe("completed");
+  const { call } = start({ records });
+  expect(await call("list_delegations")).toMatchObject({ delegations: [{ resultSummary: "甲又好了" }] });
+});
+
+test("what is taken back in a child is no result any more, and who knows it hears so", async () => {
+  const { give, end, rewindChild, told, call } = start();
   const result = async () => {
     const { delegations: all } = (await call("list_delegations")) as never as { delegations: object[] };
     return all[0];
@@ -294,10 +309,11 @@ test("who knows a result that is taken back in the child hears so once, and not 
   rewindChild("甲", "files", "一");
   expect(await result()).toMatchObject({ status: "completed", resultSummary: /^甲好了\n\n（用户后来撤回了/ });
   rewindChild("甲", "files", "一", true);
-  expect(news()).toBe("");
+  expect(await result()).toMatchObject({ resultSummary: "甲好了" });
   rewindChild("甲", "conversation", "一");
   expect(await result()).toMatchObject({ status: "interrupted", resultSummary: /不再成立/ });
-  expect([news(), news()]).toEqual([expect.stringMatching(/结果变了[^]*甲[^]*不再成立/), ""]);
+  expect(new Set(told.map(({ subject }) => subject)).size).toBe(1);
+  expect(wordsOf(told.slice(-1))).toMatch(/以这里为准[^]*甲[^]*不再成立/);
 });
 
 test("children whose order was taken back go on when it is there again", async () => {

@@ -13,14 +13,7 @@ import { createDelegationRecords, isOpen, isRunning, parentOf, type BlockedEvent
 import { createPlan } from "./plan";
 import type { News, SessionFork, SessionRewind, StoredAgentSession } from "../../workplace/sessions";
 import type { DelegationPorts } from "./ports";
-import {
-  BROUGHT_BACK,
-  interruptionNotice,
-  newsOfCutOff,
-  newsOfLeftWithSource,
-  newsOfStopped,
-  RESULT_TAKEN_BACK,
-} from "./texts";
+import { BROUGHT_BACK, interruptionNotice, newsOfCutOff, newsOfLeftWithSource, newsOfStopped } from "./texts";
 import { createViews } from "./views";
 import { waitForDelegations } from "./waiting";
 import { createWakeUps } from "./wake-ups";
@@ -39,7 +32,7 @@ export function createDelegations(ports: DelegationPorts) {
   const { sessions, runs } = ports;
   const records = createDelegationRecords(sessions);
   const plan = createPlan(ports);
-  const { wakeParent, spokenTo, holdBack, takeChanged, takeHeldBack } = createWakeUps(ports, records);
+  const { wakeParent, spokenTo, holdBack, tellChanged, takeHeldBack } = createWakeUps(ports, records);
   let isClosed = false;
   const workers = createWorkers(ports, records, plan, ({ parentId }) => !isClosed && wakeParent(parentId));
   const parts = { ...ports, records, workers, views: createViews(ports, workers.isInLine) };
@@ -84,7 +77,7 @@ export function createDelegations(ports: DelegationPorts) {
     takeNews(parentId) {
       const children = cutOff.get(parentId) ?? [];
       cutOff.delete(parentId);
-      return [...newsOfCutOff(children), ...stoppedOf(parentId), ...takeChanged(parentId), ...takeHeldBack(parentId)];
+      return [...newsOfCutOff(children), ...stoppedOf(parentId), ...takeHeldBack(parentId)];
     },
     callOff(sessionId) {
       const delegation = records.ofChild(sessionId);
@@ -156,17 +149,15 @@ export function createDelegations(ports: DelegationPorts) {
   }
 
   /** The person has taken back what a child had done, or has it there again. */
-  function followChild({ sessionId, isUndo, turns }: SessionRewind): void {
+  function followChild({ sessionId, turns }: SessionRewind): void {
     const child = sessions.getSession(sessionId);
-    const { executionRunId, summary } = child?.delegationResult ?? {};
-    if (!child || !executionRunId || !turns.runIds.includes(executionRunId)) return;
-    // Of a child that an earlier host has left only this can be told.
-    const before = isUndo ? RESULT_TAKEN_BACK : summary;
-    const former = records.ofChild(sessionId)?.resultSummary ?? before;
+    const { executionRunId, former } = child?.delegationResult ?? {};
+    const runIds = [executionRunId, former?.executionRunId];
+    if (!child || !runIds.some((id) => id && turns.runIds.includes(id))) return;
     const delegation = records.knownChild(child);
     if (!delegation) return;
     workers.readAgain(delegation);
-    if (delegation.isKnown) delegation.formerSummary ??= former;
+    if (delegation.isSubtask && delegation.isKnown) tellChanged(delegation);
     plan.changed(delegation.parentId, delegation.id, delegation.status);
   }
 

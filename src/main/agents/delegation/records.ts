@@ -1,6 +1,6 @@
 /** Who works for whom. What must outlive the host stands in the children's records; the rest of it is held here. */
 import type { UserQuestion } from "@riziro/shared/messages";
-import type { DelegationStatus } from "@riziro/shared/sessions";
+import type { DelegationResult, DelegationStatus } from "@riziro/shared/sessions";
 import type { Sessions, StoredAgentSession } from "../../workplace/sessions";
 import { FILES_TAKEN_BACK, ORDER_TAKEN_BACK, RESULT_TAKEN_BACK } from "./texts";
 
@@ -49,8 +49,6 @@ export interface Delegation {
   isStoppedByPerson?: boolean;
   /** The parent knows how it has ended. */
   isKnown: boolean;
-  /** The result that the parent knows, while another one holds. */
-  formerSummary?: string | undefined;
   /** The person has let the child go on themselves. */
   isWithPerson?: boolean;
   /** The parent was told to rest before it knew: this does not wake it, and its next turn is told. */
@@ -79,17 +77,26 @@ export function createDelegationRecords(
   const delegations = new Map<string, Delegation>();
   const listeners = new Set<() => void>();
 
-  /** What has come of a child's last work, as far as that stands: the turn that did it can be taken back, or its order. */
+  /** A result goes with the turn that has brought it, and with the one that had ordered that. */
+  function whyGone(child: StoredAgentSession, { executionRunId = "", callId = "" }: DelegationResult) {
+    const ofParent = sessions.takenBackIn(parentOf(child) ?? child.id, "conversation");
+    if (sessions.takenBackIn(child.id, "conversation").runIds.has(executionRunId)) return RESULT_TAKEN_BACK;
+    return ofParent.callIds.has(callId) ? ORDER_TAKEN_BACK : undefined;
+  }
+
+  /** What has come of a child's work, as far as that stands. */
   function resultOf(child: StoredAgentSession): Pick<Delegation, "status" | "resultSummary"> {
-    const { id, delegationStatus = "running", delegationResult: result } = child;
+    const { id, delegationStatus = "running", delegationResult: last } = child;
     const stored = delegationStatus === "running" ? "interrupted" : (delegationStatus as DelegationStatus);
-    if (!result) return { status: stored, resultSummary: undefined };
-    const { summary, status = stored, executionRunId = "", callId = "" } = result;
-    const ofChild = (part: "conversation" | "files") => sessions.takenBackIn(id, part).runIds.has(executionRunId);
-    if (ofChild("conversation")) return { status: "interrupted", resultSummary: RESULT_TAKEN_BACK };
-    if (sessions.takenBackIn(parentOf(child) ?? id, "conversation").callIds.has(callId))
-      return { status: "interrupted", resultSummary: ORDER_TAKEN_BACK };
-    return { status, resultSummary: ofChild("files") ? `${summary}\n\n${FILES_TAKEN_BACK}` : summary };
+    if (!last) return { status: stored, resultSummary: undefined };
+    const result = [last, last.former].find((each) => each && !whyGone(child, each));
+    if (!result) return { status: "interrupted", resultSummary: whyGone(child, last) };
+    const { summary, status = stored, executionRunId = "" } = result;
+    const areFilesGone = sessions.takenBackIn(id, "files").runIds.has(executionRunId);
+    return {
+      status,
+      resultSummary: areFilesGone ? `${summary}\n\n${FILES_TAKEN_BACK}` : summary || undefined,
+    };
   }
 
   /** Whatever its record says, an earlier host has taken its turn along. */

@@ -92,9 +92,9 @@ export function buildDelegationsFinishedMessage(ended: readonly EndedWork[]): st
   ].join("\n\n");
 }
 
-/** For an agent that knows other results. */
+/** For an agent that may know other results. */
 export const newsOfChanged = (ended: readonly (EndedWork & Ordered)[]): News[] =>
-  newsOfResults(ended, "这些协作子会话的结果变了。以这里的为准，不要再依据你原来知道的：");
+  newsOfResults(ended, "用户在这些协作子会话里撤回或恢复了一轮。它们的结果以这里为准，不要再依据你原来知道的：");
 
 /** For an agent that was told to rest before it knew of them, or whose turn with these results was taken back. */
 export const newsOfHeldBack = (ended: readonly (EndedWork & Ordered)[]): News[] =>
@@ -107,6 +107,7 @@ const newsOfResults = (ended: readonly (EndedWork & Ordered)[], heading: string)
   blocksOf(ended).map((text, place) => ({
     text: `\n${text}`,
     frame: [heading],
+    subject: `delegation:${ended[place]!.delegationId}`,
     about: { callId: ended[place]!.callId },
   }));
 

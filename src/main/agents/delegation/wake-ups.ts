@@ -215,13 +215,9 @@ export function createWakeUps(
       for (const delegation of records.current(parentId))
         delegation.isHeldBack = delegation.isSubtask && !delegation.isKnown;
     },
-    /** Of the children whose results the parent knows, and that have others now. */
-    takeChanged(parentId: string): News[] {
-      const told = records.current(parentId).filter(({ formerSummary }) => formerSummary !== undefined);
-      const changed = told.filter((each) => !each.takenBack && each.formerSummary !== each.resultSummary);
-      for (const delegation of told) delegation.formerSummary = undefined;
-      return newsOfChanged(changed.map(resultOf));
-    },
+    /** What the parent had heard of this child holds no more, or holds again. */
+    tellChanged: (delegation: Delegation): void =>
+      sessions.news.add(delegation.parentId, ...newsOfChanged([resultOf(delegation)])),
     takeHeldBack(parentId: string): News[] {
       const heldBack = records
         .current(parentId)

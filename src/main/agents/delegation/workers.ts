@@ -93,7 +93,8 @@ export function createWorkers(
       blockedEvents: [],
     });
     try {
-      const { callId, isKnown } = delegation;
+      const { callId, isKnown, childId } = delegation;
+      const former = sessions.getSession(childId)?.delegationResult?.former;
       const result = {
         updatedAt: Date.now(),
         status,
@@ -101,7 +102,7 @@ export function createWorkers(
         callId,
         isUntold: delegation.isSubtask && !isKnown,
       };
-      const delegationResult = summary && { summary, ...result };
+      const delegationResult = (summary || former) && { summary: summary ?? "", ...result, former };
       note(delegation.childId, { delegationStatus: status, ...(delegationResult && { delegationResult }) });
     } catch (cause) {
       console.error(`[协作] 子会话的结果未能保存: delegationId=${delegation.id}`, cause);
@@ -153,14 +154,16 @@ export function createWorkers(
 
   /** It is at work again, and what came of it before counts no more. */
   function reopen(delegation: Delegation, more: Partial<Delegation>, ofChild: Partial<StoredAgentSession> = {}): void {
-    const nothingYet = { delegationResult: undefined, delegationTakenBack: undefined };
-    note(delegation.childId, { delegationStatus: "running", ...nothingYet, ...ofChild });
+    const { childId, callId } = { ...delegation, ...more };
+    const { former: _, ...former } = sessions.getSession(childId)?.delegationResult ?? {};
+    const nothingYet = { summary: "", updatedAt: Date.now(), status: "interrupted", callId } as const;
+    const delegationResult = "summary" in former ? { ...nothingYet, former } : undefined;
+    note(childId, { delegationStatus: "running", delegationResult, delegationTakenBack: undefined, ...ofChild });
     Object.assign(delegation, {
       status: "running",
       startedAt: Date.now(),
       error: undefined,
       resultSummary: undefined,
-      formerSummary: undefined,
       completedAt: undefined,
       cancelRequested: undefined,
       takenBack: undefined,
