@@ -196,3 +196,41 @@ describe.each(["pi", "claude"] as const)("%s", (runtime) => {
     expect(toldIn(asked())).toBe(2);
   });
 });
+
+test("a fork hears that a command answers to its source, and what a refused question has brought is told again", async ({
+  expect,
+  onTestFinished,
+}) => {
+  const host = await startAgentHost("pi");
+  onTestFinished(host.end);
+  const { sessionId, cwd } = host;
+  await host.page.call("agent:update-session-permission-mode", sessionId, "bypassPermissions");
+  const play = (...scripts: Script[]) =>
+    host.provider.play(...scripts.map((script): Script => ({ ...script, when: (q) => q.toolNames.length > 0 })));
+  const news = () => /<background_tasks>(.*?)<\/background_tasks>/.exec(host.asked().at(-1)!.split("第").at(-2)!)?.[1];
+  const serve = { command: "touch up; sleep 600", description: "服务", run_in_background: true, keeps_running: true };
+  play(call("Bash", serve), say("开了"));
+  await host.turn("第一问：开一个服务");
+  await until(() => existsSync(join(cwd, "up")));
+
+  const reply = (await host.log()).findLast(({ type }) => type === "assistant")!;
+  const { id, modelId } = await host.page.call("agent:fork-session", { sessionId, upToMessageUuid: reply.uuid! });
+  play(say("在"));
+  const asked = host.asked().length;
+  const sent = { sessionId: id, channelId: host.channelId, modelId: modelId!, uuid: randomUUID() };
+  await host.page.call("agent:send-message", { ...sent, userMessage: "第二问：看看分叉里的文件" });
+  await until(() => host.asked().length > asked);
+  expect(news()).toMatch(/（服务）属于分叉前的会话/);
+
+  await host.restart({ isKilled: true });
+  play({
+    refusal: { status: 400, message: "Your request was rejected because of sensitive content (content_filter)" },
+  });
+  expect(await host.turn("第三问：说不得的话")).toMatchObject({ errorCode: "content_refused" });
+  expect(news()).toContain("（服务）已不在运行");
+  play(say("好"), say("好"));
+  await host.turn("第四问：再看看文件");
+  expect(news()).toContain("（服务）已不在运行");
+  await host.turn("第五问：还有文件吗");
+  expect(news()).toBeUndefined();
+});

@@ -65,6 +65,14 @@ export function createTurnNotes(folder: string, lastValues: () => ReadonlyMap<st
     const noted = [...new Map(named.map((one) => [one.subject ?? one.id, one])).values()];
     if (noted.length > 0) note(id, { type: "news", promptId, news: noted });
   }
+  const lastPrompts = new Map<string, string>();
+  /** What a model has refused is left out of all that it is sent from then on. Told twice is better than never. */
+  function tellAgain(id: string): void {
+    const refused = notesOf(id)
+      .news()
+      .flatMap(({ item, promptId }) => (promptId !== undefined && promptId === lastPrompts.get(id) ? [item] : []));
+    noteNews(id, undefined, refused);
+  }
   const news: SessionNews = {
     add: (id, ...added) => noteNews(id, undefined, added),
     take(id, promptId, ...more) {
@@ -95,7 +103,9 @@ export function createTurnNotes(folder: string, lastValues: () => ReadonlyMap<st
     /** Before they are stored. No message is lost for the sake of a note. */
     hear(id: string, messages: readonly SDKMessage[]): void {
       for (const message of messages) {
+        if (message._errorCode === "content_refused") tellAgain(id);
         if (!message.uuid || !beginsTurn(message)) continue;
+        lastPrompts.set(id, message.uuid);
         try {
           const notes = notesOf(id);
           const changed = Object.entries(valuesOf(id, "now")).filter(([kind, value]) => {
@@ -112,7 +122,7 @@ export function createTurnNotes(folder: string, lastValues: () => ReadonlyMap<st
 
     noteChoice(id: string, kind: string): void {
       // Before the first turn there is nothing that could go back.
-      if (notesOf(id).standing(kind)) note(id, { type: "choice", kind, value: valuesOf(id, "now")[kind] });
+      if (notesOf(id).hasNoted(kind)) note(id, { type: "choice", kind, value: valuesOf(id, "now")[kind] });
     },
 
     /** Resolves when the last values are those that belong to the conversation now. */

@@ -86,6 +86,8 @@ export function createNotes() {
     },
 
     isKnown: (rewindId: string) => known.has(rewindId),
+    /** Also for a turn that is taken back. */
+    hasNoted: (kind: string) => values.some((noted) => noted.kind === kind),
     standing: (kind: string) => lastValue(kind, gone()),
     /** What stands after a rewind of these turns. */
     before: (kind: string, { promptIds }: TurnMarks) =>
