@@ -301,13 +301,15 @@ test.concurrent.for(["pi", "claude"] as const)(
       call("mcp__planning__create_todo", { title: "看早报" }),
       call("mcp__planning__create_todo", { title: "" }),
       call("mcp__planning__list_todos", {}),
+      call("Bash", { command: "git push 2> /dev/null; true" }),
       call("mcp__goal_proposal__propose_goal", { objective: "办一份报纸", rationale: "要很多天" }),
     );
     const outside = async () => (await way.prepare(target)).leftOutside;
-    expect(await outside()).toEqual(["创建定时任务「早报」", "创建待办「看早报」"]);
+    const pushed = "执行命令「git push」";
+    expect(await outside()).toEqual(["创建定时任务「早报」", "创建待办「看早报」", pushed]);
     const [automation] = await page.call("automation:list");
     await page.call("automation:delete", automation!.id);
-    expect(await outside()).toEqual(["创建待办「看早报」"]);
+    expect(await outside()).toEqual(["创建待办「看早报」", pushed]);
 
     const proposals = async () => (await page.call("agent:goal-proposals")).map(({ objective }) => objective);
     expect(await proposals()).toEqual(["办一份报纸"]);

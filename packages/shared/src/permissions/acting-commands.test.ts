@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { dangerousPart, readCommandLine, readMixedLine, scopeOf } from ".";
+import { dangerousPart, publishingPart, readCommandLine, readMixedLine, scopeOf } from ".";
 
 /** What "always allow" would cover of a line, command by command; "=" stands before one that counts as it is. */
 function scopesOf(line: string): string | undefined {
@@ -142,4 +142,13 @@ test.each([
 ])("what cannot be taken back in %s: %s", (line, part) => {
   expect(dangerousPart(line)).toBe(part);
   if (part) expect(readCommandLine(line)).toBeUndefined();
+});
+
+test.each([
+  ["git add -A && git commit -m 改 && git push origin main", "git push origin main"],
+  ["cd web; timeout 60 npm publish --access public", "timeout 60 npm publish --access public"],
+  ["git stash push; rm -rf build; git reset --hard", undefined],
+  ["echo 'git push'; grep push notes.md", undefined],
+])("what %s puts where others have it", (line, part) => {
+  expect(publishingPart(line)).toBe(part);
 });

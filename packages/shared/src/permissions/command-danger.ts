@@ -41,6 +41,15 @@ export function dangerousPart(
   return undefined;
 }
 
+const publishes = (words: readonly string[]) =>
+  readCall(unwrapped(words).words).command.some((word) => /^(push|publish|deploy)$/.test(word));
+
+/** The command of the line that puts something where others have it: a push, a release. */
+export function publishingPart(line: string): string | undefined {
+  const part = dangerousPart(line, (words) => !publishes(words));
+  return part !== undefined && publishes(part.split(" ")) ? part : undefined;
+}
+
 /** With a script or a module of its own, it only reads that. */
 const runsWhatItGets = ([program = "", ...rest]: readonly string[]) =>
   rowOf(program).runsScripts === true &&

@@ -1,4 +1,4 @@
-export { dangerousPart } from "./command-danger";
+export { dangerousPart, publishingPart } from "./command-danger";
 export { readCommandLine, readMixedLine, type ActingCommand, type ReadingStep } from "./command-line";
 export * from "./permission-mode";
 export { WITHOUT_SERVER_KEYS } from "./passed-over";

@@ -1,6 +1,16 @@
 /** What the calls of turns have left where no rewind reaches, as far as it is still there. */
-import type { LeftOutside, SDKMessage } from "@riziro/shared/agent-messages";
+import type { LeftOutside, SDKContentBlock, SDKMessage } from "@riziro/shared/agent-messages";
+import { publishingPart, runtimeToolEffect } from "@riziro/shared/permissions";
+import { labelOfOwnTool } from "@riziro/shared/product-tools";
 import type { RewindPorts } from "./ports";
+
+/** A command tells by itself what it does, whichever runtime has run it. */
+function publishedBy(block: SDKContentBlock): [[callId: string, left: LeftOutside]] | undefined {
+  if (block.type !== "tool_use" || runtimeToolEffect(block.name) !== "runs commands") return undefined;
+  const { command } = block.input as { command?: unknown };
+  const part = typeof command === "string" ? publishingPart(command) : undefined;
+  return part ? [[block.id, { what: `${labelOfOwnTool(block.name)}「${part}」` }]] : undefined;
+}
 
 /** In words. What was done several times is told once, with the count. */
 export function leftOutside(
@@ -8,11 +18,16 @@ export function leftOutside(
   sessionId: string,
   going: readonly SDKMessage[],
 ): string[] {
-  const left = going.flatMap((message) =>
-    message.type === "user" && Array.isArray(message.message.content)
-      ? message.message.content.flatMap((block) => (block.type === "tool_result" ? (block.riziroLeft ?? []) : []))
+  const blocks = going.flatMap((message) =>
+    (message.type === "user" || message.type === "assistant") && Array.isArray(message.message.content)
+      ? message.message.content
       : [],
   );
+  const published = new Map(blocks.flatMap((block) => publishedBy(block) ?? []));
+  const left = blocks.flatMap((block) => {
+    if (block.type !== "tool_result" || block.is_error) return [];
+    return block.riziroLeft ?? published.get(block.tool_use_id) ?? [];
+  });
   function isThere({ record }: LeftOutside): boolean {
     const server = record && toolServers.find(({ name }) => name === record.server);
     try {
