@@ -151,7 +151,7 @@ test.concurrent.for(["pi", "claude"] as const)(
     expect(await host.log()).toEqual(fifth);
 
     const sixth = await way.turn("第六问：再写一个文件", call("Write", { file_path: at("six.txt"), content: "6" }));
-    expect(host.asked().at(-1)!.split("<workspace_rewind_notice>")).toHaveLength(2);
+    expect(host.asked().at(-1)).toMatch(/恢复 2 个.*第五问.*用户撤销了刚才的文件回退.*第六问/);
     const refined = {
       previousPlanId: (await way.prepare(sixth)).planId,
       sessionId: host.sessionId,

@@ -67,6 +67,16 @@ function noticeOf(summary: RewindNoticeSummary): string {
   );
 }
 
+/** The agent has read that the files went back, and has gone on since. */
+export const leaveNoticeOfUndo = ({ sessions }: RewindPorts, sessionId: string): void =>
+  sessions.news.add(sessionId, {
+    text: lines(
+      "<workspace_rewind_notice>",
+      "用户撤销了刚才的文件回退：当时撤销的文件改动又回到了磁盘上，对话保持不变。请以磁盘上的当前内容为准。",
+      "</workspace_rewind_notice>",
+    ),
+  });
+
 /** Others who work with the same data leave theirs in the session's record, as earlier versions did. */
 export const createNoticeCompanion = (
   sessions: Pick<RewindPorts["sessions"], "getSession" | "updateSession">,

@@ -9,7 +9,7 @@ import { describeRewind } from "@riziro/shared/sessions";
 import { compareFiles, preparePutBack } from "./backup";
 import { removeLeftovers } from "./file-port";
 import { tellChange } from "./followed";
-import { leaveNotice } from "./notice";
+import { leaveNotice, leaveNoticeOfUndo } from "./notice";
 import type { RewindPorts } from "./ports";
 import { listRecoveries, readRecovery, writeRecovery, type Recovery, type RewindCaller } from "./recovery-records";
 import { RewindError } from "./rewind-error";
@@ -106,6 +106,7 @@ export async function undoRewind(
     return fail(error);
   });
   await tellOf(ports, store, recovery, { isUndo: true, isFilesOnly });
+  if (isFilesOnly) leaveNoticeOfUndo(ports, sessionId);
   const result = {
     ...(await undoResultOf(ports, recovery, isFilesOnly)),
     ...(changedFiles.length > 0 && { changedFiles }),
