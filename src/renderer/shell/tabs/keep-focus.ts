@@ -27,8 +27,8 @@ export function keepFocus(change: () => void): void {
 
 /** Closes tabs for the person, who is asked first where that would break something off. */
 export const closeTabsHere = (store: Store, tabIds: readonly string[], then = () => {}) =>
-  closeWhenAgreed(store, tabIds, () => {
-    keepFocus(() => closeTabsOf(store, tabIds));
+  closeWhenAgreed(store, tabIds, (agreed) => {
+    keepFocus(() => closeTabsOf(store, agreed));
     then();
   });
 

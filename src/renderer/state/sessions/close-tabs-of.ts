@@ -1,5 +1,5 @@
 import { readInPassing } from "../agents/unread";
-import { closeBrowserPage } from "../browser/close-browser-page";
+import { closeBrowserPage, isNeededByAgent } from "../browser/close-browser-page";
 import type { Store } from "../core-target/core-target-atoms";
 import { filePreviewStatesAtom } from "../previews/preview-state";
 import { tellOfDrafts } from "../previews/text-drafts";
@@ -25,7 +25,8 @@ export function closeTabsOf(store: Store, tabIds: readonly string[], { isHandedO
   // As long as the session is this window's, so are they.
   for (const tab of isHandedOver ? [] : next.closedTabs) {
     if (tab.terminalId) endTerminal(tab.terminalId);
-    if (tab.browserTabId) void closeBrowserPage(store, tab, tab.browserTabId);
+    const staysOpen = !tabIds.includes(tab.id) && isNeededByAgent(store, tab);
+    if (tab.browserTabId && !staysOpen) void closeBrowserPage(store, tab, tab.browserTabId);
   }
   const partnerId = partnerOf(store.get(splitGroupsAtom), activeTabId);
   store.set(tabsAtom, next.tabs);
