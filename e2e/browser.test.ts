@@ -58,6 +58,8 @@ test("a person opens a shop beside the session, orders there, and finds it again
 
   await shown.click();
   const login = page.getByRole("alertdialog", { name: "登录网站" });
+  // What is typed before anybody can have read the question was meant for the page.
+  await login.locator("input:focus").waitFor();
   await login.getByLabel("用户名").fill("wang");
   await login.getByRole("textbox", { name: "密码" }).fill("jasmin");
   await page.keyboard.press("Enter");

@@ -68,6 +68,12 @@ export interface WebPage {
   onAudible(listener: (isAudible: boolean) => void): Release;
   /** When the person last pressed or typed something in the page, as `performance.now()` tells it. */
   readonly usedAt: number;
+  /** The person types there or has only just stopped, and would be disturbed. */
+  readonly isBusy: boolean;
+  /** The next document is one that the person has asked for, and not by what they have pressed in the page. */
+  expectMove(): void;
+  /** An agent begins to do something with the page, or has done it. What comes of that the person has not asked for. */
+  operate(isBegun: boolean): void;
   /** The page gives a file. It is thrown away when nobody listens. */
   onDownload(listener: (download: PageDownload) => void): Release;
   close(): void;
@@ -76,7 +82,7 @@ export interface WebPage {
 export interface OpenedWebPage {
   page: WebPage;
   address: string;
-  /** The person goes on reading where they are: they have pressed the link with Ctrl or with the middle button. */
+  /** The person goes on where they are: they write, or have pressed the link with Ctrl or with the middle button. */
   isBehind: boolean;
   start(): void;
 }

@@ -25,6 +25,7 @@ let [begunAt, lastKeyAt] = [-Infinity, -Infinity];
 let isComposing = false;
 /** The last key was to do something, not to write. */
 let wasCommand = false;
+let wasEnter = false;
 
 /** Also a second press on the same control, by whoever is impatient, is no step away from it. */
 function noteAct({ target }: Event): void {
@@ -44,6 +45,7 @@ function onKey(event: KeyboardEvent): void {
   // Escape leaves what was written.
   if (hasPaused || wasCommand || (key === "Escape" && leadsOn)) begunAt = timeStamp;
   wasCommand = isChord || leadsOn;
+  wasEnter = key === "Enter" && !event.isComposing;
   lastKeyAt = timeStamp;
 }
 
@@ -106,6 +108,12 @@ export const isStillAt = (place: NotedPlace): boolean => place.acts === acts && 
 
 /** Whether somebody is in the middle of a word or a sentence. */
 export const isTyping = (): boolean => isComposing || performance.now() - lastKeyAt < PAUSE_MS;
+
+/** Whether more of the sentence is to come. Enter may have ended it, also where that only writes. */
+export const isInSentence = (): boolean => isTyping() && hasWritten();
+
+/** Whether they have written with their last key, and not pressed anything since. */
+export const hasWritten = (): boolean => lastKeyAt > -Infinity && !wasCommand && !wasEnter;
 
 /** Whether the place in which they write may have been left with the last key. */
 export const isLeftByKey = (): boolean => wasCommand;

@@ -4,7 +4,7 @@
  * the keys have a place again.
  */
 import { isEditable } from "./focusable";
-import { isLeftByKey, isTyping, PAUSE_MS } from "./hands";
+import { isLeftByKey, isTyping, NOTICING_MS, PAUSE_MS } from "./hands";
 
 /** Which keys nobody hears: all of them, or those that would do something with what is written. */
 let held: "all" | "commands" | undefined;
@@ -22,12 +22,24 @@ export const isWrittenIn = (element: Element): boolean =>
  * otherwise `then` finds the keys a place. Whoever does not type has them there at once.
  */
 export function holdKeys(then: () => void = () => {}): void {
-  const focused = document.activeElement;
-  const isTaken = focused instanceof HTMLElement && focused !== document.body;
-  if (!isTyping()) return isTaken ? undefined : then();
-  hold("all", isTaken ? () => focused.isConnected && focused.focus() : then);
+  if (isTyping()) holdKeysUntilNoticed(then);
+  else if (focusedNow() === undefined) then();
+}
+
+/**
+ * As above, also for those who rest and go on typing before they can have seen what has become of the place. When that has
+ * gone `for good`, only `then` finds them another one.
+ */
+export function holdKeysUntilNoticed(then: () => void = () => {}, { isForGood = false } = {}): void {
+  const focused = isForGood ? undefined : focusedNow();
+  hold("all", () => (focused?.isConnected ? focused.focus() : then()), isTyping() ? PAUSE_MS : NOTICING_MS);
   // An input method writes wherever the focus is, and cannot be held back.
-  if (isTaken) focused.blur();
+  focusedNow()?.blur();
+}
+
+function focusedNow(): HTMLElement | undefined {
+  const { activeElement, body } = document;
+  return activeElement instanceof HTMLElement && activeElement !== body ? activeElement : undefined;
 }
 
 /**
@@ -39,18 +51,18 @@ export function goOnWriting(field: HTMLElement): void {
   if (isTyping()) hold("commands", () => {});
 }
 
-function hold(keys: typeof held, then: () => void): void {
+function hold(keys: typeof held, then: () => void, ms = PAUSE_MS): void {
   [held, next] = [keys, then];
-  waitForPause();
+  waitForPause(ms);
 }
 
-function waitForPause(): void {
+function waitForPause(ms = PAUSE_MS): void {
   clearTimeout(pause);
   pause = setTimeout(() => {
     const then = next;
     letGo();
     if (document.activeElement === document.body) then();
-  }, PAUSE_MS);
+  }, ms);
 }
 
 function letGo(): void {

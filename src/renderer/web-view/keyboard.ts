@@ -1,3 +1,4 @@
+import { isHoldingKeys } from "../lib/keys-without-place";
 import type { Send } from "./connection";
 import { isPasteKey } from "./clipboard";
 import { typedText, toViewKey } from "./view-key";
@@ -13,7 +14,9 @@ const withoutMeaning = new Set(["Process", "Dead", "Unidentified", "\0"]);
 const modifierKeys = new Set(["Shift", "Control", "Meta", "CapsLock"]);
 
 /** Keys go to the page as they are. What an input method makes of them arrives as text in the unseen field. */
-export function followKeyboard(view: HTMLElement, field: HTMLTextAreaElement, { signal, send }: KeyboardPorts) {
+export function followKeyboard(view: HTMLElement, field: HTMLTextAreaElement, { signal, ...ports }: KeyboardPorts) {
+  /** An input method gives its word also to a field that has just lost the keys. */
+  const send: Send = (action) => isHoldingKeys() || ports.send(action);
   const isOurs = ({ target }: Event) => target === view || target === field;
   /** An input method has taken the key, or a dead one waits for the next. */
   const isTaken = ({ isComposing, key }: KeyboardEvent) => isComposing || withoutMeaning.has(key);

@@ -1,6 +1,7 @@
 import type { ViewCommand, ViewMenu, ViewPointing } from "@riziro/shared/web-view";
 import { FileWarning } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { holdKeysUntilNoticed } from "../lib/keys-without-place";
 import { Button } from "../ui/button";
 import { EmptyState } from "../ui/empty-state";
 import { openChoice } from "./choice";
@@ -9,6 +10,7 @@ import { connectView } from "./connection";
 import { followDroppedFiles } from "./dropped-files";
 import { followFocus } from "./focus";
 import { followKeyboard } from "./keyboard";
+import { leaveKeys } from "./leave-keys";
 import { followPointer } from "./pointer";
 import { createWritingPlace } from "./writing-place";
 
@@ -38,6 +40,11 @@ export function WebView({ ticket, isShown, className, ...listeners }: WebViewPro
     listening.current = listeners;
   });
 
+  useLayoutEffect(() => {
+    const surface = root.current!;
+    return () => leaveKeys(surface);
+  }, [ticket]);
+
   useEffect(() => {
     const [surface, board] = [root.current!, canvas.current!];
     const end = new AbortController();
@@ -53,6 +60,10 @@ export function WebView({ ticket, isShown, className, ...listeners }: WebViewPro
           return place.follow(news.area);
         case "passed":
           return keyboard.letGo();
+        case "replaced":
+          if (news.isByAgent) leaveKeys(surface);
+          else if (surface.contains(document.activeElement)) holdKeysUntilNoticed();
+          return send({ kind: "replaced" });
         case "crashed":
           return setCrashed(news.isCrashed ? ticket : undefined);
         case "copied":

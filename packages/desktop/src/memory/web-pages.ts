@@ -5,6 +5,7 @@ import type { PageDownload, WebPage, WebPageOptions, WebPages } from "../web-pag
 
 interface MemoryWebPage extends WebPage {
   usedAt: number;
+  isBusy: boolean;
   readonly options: WebPageOptions;
   /** What was sent to the page, oldest first. */
   readonly commands: readonly { name: string; parameters: unknown }[];
@@ -67,6 +68,9 @@ export function createMemoryWebPages(): MemoryWebPages {
       onOpened: () => () => {},
       onAudible: () => () => {},
       usedAt: -Infinity,
+      isBusy: false,
+      expectMove: () => {},
+      operate: () => {},
       onDownload: downloads.add,
       give: (download) => void downloads.call(download),
       close: () => end(false),

@@ -90,6 +90,8 @@ export type ViewAction =
   /** The answer to a `choice`. A colour changes many times before it is final. */
   | { readonly kind: "choose"; readonly value: string; readonly isFinal: boolean }
   | { readonly kind: "focus"; readonly isFocused: boolean }
+  /** The window has heard that the page is another one. What comes from now on is meant for that. */
+  | { readonly kind: "replaced" }
   | { readonly kind: "reload" }
   /** The last picture is on the screen; the next one may come. */
   | { readonly kind: "drawn" };
@@ -155,6 +157,8 @@ export type ViewNews =
   | { readonly kind: "choice"; readonly choice: ViewChoice }
   /** The Tab key has gone past the last or first place of the page, and the next one leaves it. */
   | { readonly kind: "passed" }
+  /** Another document has taken the place of the one in which the person writes, and they have not asked for it. */
+  | { readonly kind: "replaced"; readonly isByAgent: boolean }
   | { readonly kind: "crashed"; readonly isCrashed: boolean }
   /** The person has copied something in the page. */
   | { readonly kind: "copied"; readonly content: ViewClipboard };

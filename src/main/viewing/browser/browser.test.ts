@@ -71,6 +71,22 @@ test("the person takes a page over from the agent at once", async () => {
   expect(await ends).toMatchObject([takenOver, takenOver]);
 });
 
+test("an agent leaves a page as it is while the person types there, and goes on when they pause", async () => {
+  const { webPages, session, actions, target } = setUp();
+  await actions.newTab(target, "http://shop/");
+  const [page] = webPages.all();
+  const { tabId } = session.agentTab();
+  page!.isBusy = true;
+  const before = page!.commands.length;
+  const moved = actions.navigate(target, "http://tea/");
+  const closed = moved.then(() => actions.closeTab(target, tabId));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(page!.commands.slice(before)).toEqual([]);
+  page!.isBusy = false;
+  expect(await closed).toEqual({ tabId, closed: true });
+  expect(page!.commands).toContainEqual({ name: "Page.navigate", parameters: { url: "http://tea/" } });
+});
+
 test("a page that hangs is left for another one", async () => {
   const { webPages, answers, session, actions, target } = setUp();
   await actions.newTab(target, "http://shop/");

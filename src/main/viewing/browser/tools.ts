@@ -182,9 +182,9 @@ export function createBrowserTools({ actions, preview }: BrowserToolPorts): Agen
       ...tool(
         "BrowserCloseTab",
         "acts",
-        "Close a tab. What was typed there and not sent is lost.",
+        "Close a tab. A page that holds unsaved input of the person asks them first.",
         () => ({ tabId: text(200).min(1) }),
-        ({ tabId }) => actions.closeTab(tabId),
+        ({ tabId }, target) => actions.closeTab(target, tabId),
       ),
       subjectOf({ tabId }) {
         const tab = actions.listTabs().tabs.find((one) => one.tabId === tabId);

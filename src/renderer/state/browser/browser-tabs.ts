@@ -1,4 +1,5 @@
 import { desktopAPI } from "../../lib/desktop-api";
+import { hasWritten } from "../../lib/hands";
 import type { Store } from "../core-target/core-target-atoms";
 import { markActiveTab } from "../sessions/activate-tab";
 import { closeTabsOf } from "../sessions/close-tabs-of";
@@ -46,9 +47,10 @@ export function followPages(store: Store): void {
       closeTabsOf(store, gone, { isHandedOver: true });
     }
     if (next !== tabs) store.set(tabsAtom, next);
-    // A page that has done its work closes itself, and the person goes on in the one from which they came.
+    // A page that has done its work closes itself, and the person goes on in the one from which they came. What they were
+    // just writing was meant for the former one.
     const remaining = store.get(selectedRightTabAtom);
-    if (hadKeys && remaining?.type === "browser") showPage(store, remaining.id);
+    if (hadKeys && remaining?.type === "browser") showPage(store, remaining.id, { takesKeys: !hasWritten() });
   }
 }
 

@@ -1,5 +1,7 @@
 import type { BrowserDialog, BrowserDialogAnswer, BrowserTabRef, SiteLogin } from "@riziro/shared/messages";
 import { useLayoutEffect, useRef, useState, type KeyboardEvent } from "react";
+import { isInSentence } from "../../lib/hands";
+import { holdKeysUntilNoticed } from "../../lib/keys-without-place";
 import { Button } from "../../ui/button";
 import { SecretInput } from "../../ui/secret-input";
 import { TextField } from "../../ui/text-field";
@@ -29,9 +31,6 @@ function noteOn({ type, origin = "" }: BrowserDialog): string | undefined {
   return `只交给这个网站，Agent 看不到。${origin.startsWith("http:") ? "与它的连接没有加密。" : ""}`;
 }
 
-/** So long a key that was meant for something else agrees to nothing. */
-const surpriseMs = 500;
-
 /** What a page or its site asks, over that page alone: nobody may take it for a question of the program. */
 export function BrowserScriptDialog({ dialog, onRespond }: BrowserScriptDialogProps) {
   const { id, type, message, defaultPrompt = "", origin, responding } = dialog;
@@ -41,19 +40,18 @@ export function BrowserScriptDialog({ dialog, onRespond }: BrowserScriptDialogPr
   const isPrompt = type === "prompt";
   const isLogin = type === "login";
   const root = useRef<HTMLDivElement>(null);
-  const shownAt = useRef(Infinity);
+  const frame = useRef<HTMLDivElement>(null);
   // At once, since the page below cannot keep the focus any longer.
   useLayoutEffect(() => {
-    shownAt.current = performance.now();
     // Whoever writes elsewhere goes on writing, and a key that was to scroll there agrees to nothing here.
     const { activeElement, body } = document;
     const isInPage = root.current!.parentElement!.contains(activeElement);
-    if (isInPage || (isLogin && activeElement === body)) {
-      root.current!.querySelector<HTMLElement>("input, [data-answer]")?.focus();
-    }
+    if (!isInPage && !(isLogin && activeElement === body)) return;
+    // A sentence that goes on after a pause has to meet neither a field nor a button.
+    const answer = isInSentence() ? undefined : root.current!.querySelector<HTMLElement>("input, [data-answer]");
+    (answer ?? frame.current!).focus();
+    holdKeysUntilNoticed();
   }, [isLogin]);
-  /** Whoever has typed a login means it. */
-  const isSurprised = () => !isLogin && performance.now() - shownAt.current < surpriseMs;
   const isMissing = isLogin && !login.username && !login.password;
 
   async function respond(accept: boolean): Promise<void> {
@@ -73,9 +71,13 @@ export function BrowserScriptDialog({ dialog, onRespond }: BrowserScriptDialogPr
   function onKeyDown(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing || responding) return;
     if (event.key === "Escape") void respond(false);
-    else if (event.key === "Enter" && event.target instanceof HTMLInputElement) {
-      if (!isSurprised()) void respond(true);
-    } else return;
+    else if (event.key === "Enter" && event.target instanceof HTMLInputElement) void respond(true);
+    else {
+      // Whoever writes on a button means another place, and most words of an input method end with a space.
+      const isWord = /^\S$/u.test(event.key) && !event.ctrlKey && !event.metaKey && !event.altKey;
+      if (isWord && event.target instanceof HTMLButtonElement) frame.current!.focus();
+      return;
+    }
     event.preventDefault();
     event.stopPropagation();
   }
@@ -89,10 +91,12 @@ export function BrowserScriptDialog({ dialog, onRespond }: BrowserScriptDialogPr
       className={`absolute inset-0 z-2 grid place-items-center p-4 ${isLogin ? "solid-card" : "bg-scrim"}`}
     >
       <div
+        ref={frame}
         role="alertdialog"
+        tabIndex={-1}
         aria-label={title}
         onKeyDown={onKeyDown}
-        className="flex w-full max-w-105 flex-col gap-3 rounded-lg bg-popover p-4 text-control shadow-floating"
+        className="flex w-full max-w-105 flex-col gap-3 rounded-lg bg-popover p-4 text-control shadow-floating outline-none"
       >
         <header>
           <h2 className="text-title font-medium">{title}</h2>
@@ -140,8 +144,7 @@ export function BrowserScriptDialog({ dialog, onRespond }: BrowserScriptDialogPr
             // Whoever comes to the page comes here.
             tabIndex={0}
             disabled={responding || isMissing}
-            // Without a pointer it was a key.
-            onClick={({ detail }) => (detail > 0 || !isSurprised()) && void respond(true)}
+            onClick={() => void respond(true)}
           >
             {responding ? "正在响应…" : (agreements[type] ?? "确定")}
           </Button>

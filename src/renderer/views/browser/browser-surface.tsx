@@ -1,6 +1,7 @@
 import type { BrowserTabRef } from "@riziro/shared/messages";
 import { useStore } from "jotai";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { hasWritten } from "../../lib/hands";
 import { useAction } from "../../lib/use-action";
 import { browserTabIdFor, openSessionBrowserTab } from "../../state";
 import { focusTabView, isEditable, useShortcut } from "../../state/keys";
@@ -85,7 +86,7 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
   const leaveBar = () => (hasView ? enterPage() : address.current?.blur());
   /** Whoever has opened it, or has answered it, goes on in it: until now only something around it had the focus. */
   const takeKeys = useEffectEvent(() => {
-    if (isActive && document.activeElement?.contains(surface.current)) enterPage();
+    if (isActive && !hasWritten() && document.activeElement?.contains(surface.current)) enterPage();
   });
   const isFree = hasView && !state.dialog;
   useEffect(() => {
@@ -110,8 +111,8 @@ export function BrowserSurface({ page, state, ticket, isShown, isActive }: Brows
     exclusive: true,
   });
 
-  /** Whoever writes to the agent goes on writing. */
-  const takesFocus = isActive && !isEditable(document.activeElement);
+  /** Whoever writes to the agent goes on writing, and what was meant for a page that has gone is no address. */
+  const takesFocus = isActive && !hasWritten() && !isEditable(document.activeElement);
   if (!isAllowed) return <RiskNotice autoFocus={takesFocus} />;
   return (
     <div

@@ -88,7 +88,8 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
   const endOpened = ports.browserPages.follow(target.targetId, (target) => {
     const page = ports.adopt(target);
     page.begin().catch(() => {});
-    const isWanted = opened.call({ page, ...next, start: page.start }).length > 0;
+    const isBehind = next.isBehind || view.hands.isWriting;
+    const isWanted = opened.call({ page, ...next, isBehind, start: page.start }).length > 0;
     if (!isWanted) page.close();
   });
   const endWatch = ports.browserPages.onEnded(() => close());
@@ -131,8 +132,13 @@ export function createWebPage(id: string, target: PageTarget, ports: WebPagePort
     onOpened: opened.add,
     onAudible: sound.onChanged,
     get usedAt() {
-      return view.usedAt;
+      return view.hands.usedAt;
     },
+    get isBusy() {
+      return view.hands.isBusy;
+    },
+    expectMove: view.hands.expectMove,
+    operate: view.hands.operate,
     onDownload: downloads.add,
     async begin() {
       await Promise.all([

@@ -12,6 +12,7 @@ import { removeFolder } from "../../../../../tools/testing/remove-folder";
 import { createWebPages } from "./index";
 
 const contents: Record<string, string> = {
+  "/feld": `<input><script>document.querySelector("input").focus()</script>`,
   "/lang": `<body style="height:99999px;background:linear-gradient(red, blue)">`,
   "/rahmen": `<iframe src="http://anders.test/wahl" style="position:fixed;left:100px;top:50px;border:0"></iframe>`,
   "/wahl": `<select style="position:absolute;left:20px;top:20px" onchange="document.title = this.value"><option>甲<option>乙</select>`,
@@ -115,6 +116,58 @@ test("a window sees the page and works in it", async () => {
     const { result } = await page.devtools.send("Runtime.evaluate", { expression: "document.title" });
     expect(result.value).toBe("点过");
   });
+  page.close();
+});
+
+test("the rest of a sentence reaches no document that comes unasked in the middle of it", async () => {
+  const page = await all.pages.open({ profile: "a", proxyAddress });
+  page.createViewTicket();
+  const written = async () => {
+    const expression = "document.readyState === 'complete' && document.querySelector('input').value";
+    return (await page.devtools.send("Runtime.evaluate", { expression })).result.value as unknown;
+  };
+  const go = (site: string) => page.devtools.send("Page.navigate", { url: `http://${site}.test/feld` });
+  await go("eins");
+  await vi.waitFor(async () => expect(await written()).toBe(""));
+  const view = openView();
+  const press = (key: string, text = key) =>
+    view.send({
+      kind: "key",
+      event: "pressed",
+      key,
+      code: "",
+      keyCode: 65,
+      location: 0,
+      isRepeat: false,
+      modifiers: 0,
+      text,
+    });
+  const replaced = () => view.news.filter(({ kind }) => kind === "replaced").length;
+
+  /** A document takes no key before the host knows of it. */
+  const reaches = (key: string) =>
+    vi.waitFor(async () => {
+      press(key);
+      expect(await written()).toMatch(new RegExp(`^${key}+$`));
+    });
+  await reaches("a");
+  const left = go("zwei");
+  for (let count = 0; count < 300 && replaced() === 0; count++) {
+    press("b");
+    await new Promise((resolve) => setTimeout(resolve, 10));
+  }
+  press("c");
+  expect(page.isBusy).toBe(true);
+  await left;
+  await vi.waitFor(async () => expect(await written()).toBe(""));
+  view.send({ kind: "replaced" });
+  await reaches("d");
+
+  press("Enter", "\r");
+  await go("drei");
+  await vi.waitFor(async () => expect(await written()).toBe(""));
+  await reaches("e");
+  expect(replaced()).toBe(1);
   page.close();
 });
 

@@ -62,9 +62,14 @@ export function navigating(ports: ActionPorts, work: DoWork) {
       session.trace(tab, "tab", `改用标签页${named(tab)}`);
       return resultOf(tab);
     },
-    closeTab(tabId: string) {
+    async closeTab({ signal }: Target, tabId: string) {
       const session = ports.session();
       const tab = session.shownTab(tabId);
+      await tab.isFree(signal);
+      const { live } = tab;
+      // What agents alone have written there is theirs.
+      const isPersons = live !== undefined && live.web.usedAt > -Infinity;
+      if (isPersons && (await tab.asksBeforeClosing())) await live.answered(signal);
       session.trace(tab, "tab", `关闭标签页${named(tab)}`);
       session.closeTab(tabId);
       return { tabId, closed: true };

@@ -27,12 +27,12 @@ interface Work {
 export const MOST_SELECTOR = 1000;
 
 /** Nobody else works in a page while an action does, and it ends with the turn that wanted it. */
-export function createWork(ports: ActionPorts) {
+export function createWork(ports: ActionPorts, options?: { onlyReads: boolean }) {
   return async function work<Result>({ tabId, signal }: Target, operation: (work: Work) => Promise<Result>) {
     const session = ports.session();
     ports.assertRiskAcknowledged();
     const tab = session.agentTab(tabId);
-    return tab.runForAgent((page, signal) => operation({ page, tab, session, signal }), signal);
+    return tab.runForAgent((page, signal) => operation({ page, tab, session, signal }), signal, options);
   };
 }
 

@@ -16,8 +16,10 @@ export interface PageDialogs {
   cancel(): void;
   /** Resolves when none is pending. */
   settled(): Promise<void>;
-  /** Resolves when a site wants to know who is there. */
-  loginAsked(): Promise<void>;
+  /** Resolves when a question stands before the next page: whether the person leaves this one, or who they are. */
+  heldUp(): Promise<void>;
+  /** How often the person has chosen to stay in the page. */
+  readonly stays: number;
 }
 
 export type Answer = Pick<BrowserDialogAnswer, "accept" | "promptText" | "login">;
@@ -33,7 +35,8 @@ const PERSON_LIMIT_MS = 300_000;
 export function followDialogs(page: WebPage, changed: (dialog: BrowserDialog | null) => void): PageDialogs {
   let open: { dialog: BrowserDialog; question: Question; timer: NodeJS.Timeout }[] = [];
   let end = Promise.withResolvers<void>();
-  let login = Promise.withResolvers<void>();
+  let hold = Promise.withResolvers<void>();
+  let stays = 0;
   /** The one of a script, which can also end without us. */
   let scriptsId = "";
   const pending = () => open[0]?.dialog ?? null;
@@ -43,6 +46,10 @@ export function followDialogs(page: WebPage, changed: (dialog: BrowserDialog | n
     const dialog = { ...question.dialog, id: randomUUID(), responding: false };
     const timer = setTimeout(() => answer(dialog.id, { accept: false }), PERSON_LIMIT_MS);
     open.push({ dialog, question, timer });
+    if (["login", "beforeunload"].includes(dialog.type)) {
+      hold.resolve();
+      hold = Promise.withResolvers();
+    }
     changed(pending());
     return dialog.id;
   }
@@ -70,6 +77,7 @@ export function followDialogs(page: WebPage, changed: (dialog: BrowserDialog | n
         origin: URL.parse(url)?.origin ?? url,
       },
       answer({ accept, promptText = "" }) {
+        if (type === "beforeunload" && !accept) stays += 1;
         page.devtools.tell("Page.handleJavaScriptDialog", {
           accept: accept || type === "alert",
           ...(accept && type === "prompt" && { promptText: promptText.slice(0, 10_000) }),
@@ -77,11 +85,7 @@ export function followDialogs(page: WebPage, changed: (dialog: BrowserDialog | n
       },
     });
   });
-  followLogins(page, (question) => {
-    ask(question);
-    login.resolve();
-    login = Promise.withResolvers();
-  });
+  followLogins(page, ask);
   page.onClosed(forgetAll);
 
   return {
@@ -95,6 +99,9 @@ export function followDialogs(page: WebPage, changed: (dialog: BrowserDialog | n
     },
     cancel: () => open.forEach(({ dialog }) => answer(dialog.id, { accept: false })),
     settled: async () => (pending() ? end.promise : undefined),
-    loginAsked: () => login.promise,
+    heldUp: () => hold.promise,
+    get stays() {
+      return stays;
+    },
   };
 }

@@ -26,6 +26,11 @@ const RECOVERY_LIMIT_MS = 8000;
 export const PAGE_IS_CLOSED = "浏览器页面已关闭。";
 export const WAITS_FOR_PERSON = "网页正在等待确认。请在对应浏览器页面回应提示，或停止该页操作后再继续。";
 
+/** The page is the same as before, as the person wants it. */
+export class StaysError extends Error {}
+const STAYS = "网页里有没保存的内容，用户选择留在这个网页，没有离开。";
+const MAY_STAY = "网页里有没保存的内容，正在问用户要不要离开，还没有回答。现在仍是原来的网页。";
+
 const failures: readonly [sign: RegExp, words: string][] = [
   [/NAME_NOT_RESOLVED/, "找不到这个网站，请检查网址是否写对。"],
   [/INTERNET_DISCONNECTED|NETWORK_CHANGED/, "网络已断开，请检查网络连接。"],
@@ -86,6 +91,8 @@ export interface LivePage {
   answers(): Promise<boolean>;
   /** Where it was and is. The browser knows that even of a page that hangs. */
   history(): Promise<Protocol.Page.GetNavigationHistoryResponse>;
+  /** Resolves when the person has answered what the page asks. Throws when they stay in it, and while they may. */
+  answered(signal: AbortSignal): Promise<void>;
   /** Resolves when the page has begun to show the address; the rest of it may still be loading. */
   load(address: string, signal?: AbortSignal): Promise<void>;
 }
@@ -222,6 +229,16 @@ export async function createLivePage(
     },
   });
 
+  async function answered(signal: AbortSignal): Promise<void> {
+    const { stays } = dialogs;
+    try {
+      await within(dialogs.settled(), { step: "answer", ms: ANSWER_LIMIT_MS, signal });
+    } catch (error) {
+      throw dialogs.pending?.type === "beforeunload" && !signal.aborted ? new StaysError(MAY_STAY) : error;
+    }
+    if (dialogs.stays > stays) throw new StaysError(STAYS);
+  }
+
   return {
     web,
     mainFrame,
@@ -268,6 +285,7 @@ export async function createLivePage(
         }
       }
     },
+    answered,
     async load(address, signal) {
       dialogs.cancel();
       await recovery;
@@ -278,12 +296,10 @@ export async function createLivePage(
       });
       shown.catch(() => {}); // the page tells of it, too
       const ms = signal ? AGENT_LOAD_LIMIT_MS : PERSON_LOAD_LIMIT_MS;
-      const isShown = () => Promise.race([shown.then(() => true), dialogs.loginAsked().then(() => false)]);
+      const isShown = () => Promise.race([shown.then(() => true), dialogs.heldUp().then(() => false)]);
       try {
         // An agent waits for the person, and people can do something else meanwhile.
-        while (!(await within(isShown(), { step: "Page.navigate", ms, signal })) && signal) {
-          await within(dialogs.settled(), { step: "login", ms: ANSWER_LIMIT_MS, signal });
-        }
+        while (!(await within(isShown(), { step: "Page.navigate", ms, signal })) && signal) await answered(signal);
       } catch (error) {
         if (!(error instanceof BrowserTimeoutError)) throw error;
         if (dialogs.pending?.type === "login") return;

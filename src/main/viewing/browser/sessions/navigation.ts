@@ -2,7 +2,7 @@
 import { messageOf } from "@riziro/shared";
 import type { BrowserTabState } from "@riziro/shared/messages";
 import { withoutHiddenMarks } from "../hidden-marks";
-import type { LivePage } from "../page/live-page";
+import { StaysError, type LivePage } from "../page/live-page";
 import type { PagePorts } from "../page/page-ports";
 import { createTrail, type Step } from "./trail";
 
@@ -51,10 +51,15 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
       requested = address;
       missing = undefined;
       change({ loading: true, loadError: null, localFile: null });
+      if (!signal) page.web.expectMove();
       try {
         ports.sends(page.web, address);
         await page.load(address, signal);
       } catch (error) {
+        if (error instanceof StaysError) {
+          change({ loading: false });
+          throw error;
+        }
         missing = address;
         const loadError = explained(messageOf(error));
         change({ loading: false, loadError });
@@ -83,6 +88,7 @@ export function createNavigation({ state, change, ...ports }: NavigationPorts): 
           answer: ({ accept }) => accept && page.web.devtools.tell("Page.reload"),
         });
       }
+      if (!signal) page.web.expectMove();
       const heard = newsOfLoading;
       change({ loading: true });
       if (entry) ports.sends(page.web, entry.url);

@@ -4,7 +4,12 @@ import { abortionOf, assertGoesOn, OperationAbortedError } from "../page/limits"
 interface Steps {
   /** An agent works in the tab. */
   readonly isAgentAtWork: boolean;
-  byAgent<Result>(step: (signal: AbortSignal) => Promise<Result>, signal: AbortSignal): Promise<Result>;
+  /** The step begins when the page is free for it. */
+  byAgent<Result>(
+    step: (signal: AbortSignal) => Promise<Result>,
+    signal: AbortSignal,
+    isFree: (signal: AbortSignal) => Promise<void>,
+  ): Promise<Result>;
   /** Ends what agents do or want to do there. */
   byPerson<Result>(step: () => Promise<Result>): Promise<Result>;
   /** The agents hear the reason. */
@@ -31,10 +36,11 @@ export function createSteps(): Steps {
     get isAgentAtWork() {
       return isAgentAtWork;
     },
-    byAgent(step, signal) {
+    byAgent(step, signal, isFree) {
       const either = AbortSignal.any([signal, agents.signal]);
       return inOrder(async () => {
         assertGoesOn(either);
+        await isFree(either);
         isAgentAtWork = true;
         const end = Promise.withResolvers<never>();
         const stop = () => end.reject(abortionOf(either));

@@ -33,11 +33,14 @@ export interface BrowserTab extends Pick<Navigation, "load" | "go"> {
   leaveFor(goal: string | Step): Promise<void>;
   /** The person does something with the page, and whatever an agent does there ends. */
   run<Result>(step: (page: LivePage) => Promise<Result>): Promise<Result>;
-  /** The agent does, after whatever else is done there. */
+  /** The agent does, after whatever else is done there. Unless it only reads, it waits for who types there. */
   runForAgent<Result>(
     step: (page: LivePage, signal: AbortSignal) => Promise<Result>,
     signal: AbortSignal,
+    options?: { onlyReads: boolean },
   ): Promise<Result>;
+  /** Resolves when nobody types in the page. */
+  isFree(signal: AbortSignal): Promise<void>;
   /** Ends whatever goes on there. An agent that works there hears why, and has to look anew. */
   stop(reason?: string): void;
   /** The rest of a slow page may come later. */
@@ -91,6 +94,8 @@ export const emptyPage: Omit<BrowserTabState, "tabId" | "openedByAgent" | "audib
 const CONNECT_LIMIT_MS = 60_000;
 const LOAD_PATIENCE_MS = 4000;
 const CLOSE_PATIENCE_MS = 1000;
+/** Whoever writes a long text rests now and then. */
+const WRITING_LIMIT_MS = 120_000;
 
 export function createTab(
   { openedByAgent, opened }: TabOptions,
@@ -217,6 +222,11 @@ export function createTab(
     return page;
   }
 
+  async function isFree(signal: AbortSignal): Promise<void> {
+    if (await until(() => !connection?.live?.web.isBusy, WRITING_LIMIT_MS, signal)) return;
+    throw new Error("用户一直在这个网页里输入，所以没有动它。请稍后再试，或用 BrowserNewTab 在自己的标签页里继续。");
+  }
+
   function stop(reason?: string): void {
     steps.endAgents(reason);
     references.invalidate();
@@ -245,14 +255,22 @@ export function createTab(
       return usedAt;
     },
     run: (step) => steps.byPerson(async () => step(await pageToWorkIn())),
-    runForAgent: (step, stop) =>
-      steps.byAgent(async (signal) => {
-        try {
-          return await step(await pageToWorkIn(signal), signal);
-        } finally {
-          usedAt = performance.now();
-        }
-      }, stop),
+    runForAgent: (step, stop, { onlyReads } = { onlyReads: false }) =>
+      steps.byAgent(
+        async (signal) => {
+          const page = await pageToWorkIn(signal);
+          if (!onlyReads) page.web.operate(true);
+          try {
+            return await step(page, signal);
+          } finally {
+            if (!onlyReads) page.web.operate(false);
+            usedAt = performance.now();
+          }
+        },
+        stop,
+        onlyReads ? async () => {} : isFree,
+      ),
+    isFree,
     stop,
     leaveFor(goal) {
       stop();
@@ -283,7 +301,8 @@ export function createTab(
     ticketFor: (window) => connection?.ticketFor(window),
     async asksBeforeClosing() {
       const page = connection?.live;
-      if (!page || page.dialogs.pending) return false;
+      if (!page) return false;
+      if (page.dialogs.pending) return page.dialogs.pending.type === "beforeunload";
       page.web.devtools.tell("Page.close");
       await until(() => page.web.isClosed || page.dialogs.pending !== null, CLOSE_PATIENCE_MS);
       return page.dialogs.pending !== null;

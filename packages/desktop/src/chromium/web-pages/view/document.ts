@@ -9,6 +9,7 @@ export const documentScript = `
   if (window === top) {
     const style = new CSSStyleSheet();
     let isFocused = true;
+    let isKnown = false;
     let rest = 0;
     const showCaret = (rule) => {
       const others = document.adoptedStyleSheets.filter((sheet) => sheet !== style);
@@ -16,6 +17,7 @@ export const documentScript = `
       document.adoptedStyleSheets = rule ? [...others, style] : others;
     };
     globalThis.setFocused = (now) => {
+      isKnown = true;
       if (now === isFocused) return;
       isFocused = now;
       showCaret(now ? "" : "html { caret-color: transparent !important; caret-animation: manual }");
@@ -30,6 +32,14 @@ export const documentScript = `
       }, 10_000);
     };
     for (const name of ["keydown", "mousedown", "input"]) addEventListener(name, blink, { capture: true, passive: true });
+    // Keys that were sent before the host has heard of this document were meant for the last one.
+    const stop = (event) => {
+      if (isKnown || !event.isTrusted) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    };
+    for (const name of ["keydown", "keypress", "keyup", "beforeinput"]) addEventListener(name, stop, true);
+    setTimeout(() => (isKnown = true), 500);
     tell("here", {});
 
     addEventListener("keydown", (event) => {

@@ -10,6 +10,7 @@ import { readChoice } from "./choices";
 import { createDrag } from "./drag";
 import { readNumber } from "./foreign-value";
 import { createFramePlaces } from "./frame-places";
+import { createHands } from "./hands";
 import { commandEvent, keyEvent, pointerEvent, wheelEvent } from "./input";
 import { answerWords, followPageWords, readPageWords, type PageWords } from "./page-words";
 import { streamPictures } from "./pictures";
@@ -45,14 +46,14 @@ export function createPageView({
   const places = createFramePlaces();
   const drag = createDrag(devtools);
   let tell: (news: ViewNews) => void = () => {};
-  let usedAt = -Infinity;
+  const hands = createHands((isByAgent) => tell({ kind: "replaced", isByAgent }));
   let asking: PageWords | undefined;
   /** The page's own document, and whether the person is in it. */
   let document: PageWords | undefined;
   let isFocused = false;
   let isCrashed = false;
 
-  const isPersonsWork = () => performance.now() - usedAt < personsWorkMs;
+  const isPersonsWork = () => performance.now() - hands.usedAt < personsWorkMs;
 
   function hear(words: PageWords): void {
     switch (words.kind) {
@@ -86,8 +87,9 @@ export function createPageView({
     const words = readPageWords(event, sessionOf);
     if (words) hear(words);
     drag.receive(event);
+    if (event.name === "Page.frameNavigated" && !event.payload.frame.parentId) hands.arrive();
     if (event.name === "Inspector.targetCrashed") tell({ kind: "crashed", isCrashed: (isCrashed = true) });
-    if (event.name === "Page.fileChooserOpened" && isPersonsWork()) {
+    if (event.name === "Page.fileChooserOpened" && isPersonsWork() && !hands.isWriting) {
       answerFileChooser(event.payload, sessionOf(event.sessionId!), async (asked) => {
         const { entries, currentIndex } = await devtools.send("Page.getNavigationHistory");
         const site = URL.parse(entries[currentIndex]?.url ?? "")?.host || "网页";
@@ -104,7 +106,7 @@ export function createPageView({
   }
 
   function take(action: ViewAction): void {
-    if (isWork(action)) usedAt = performance.now();
+    if (!hands.take(action)) return;
     switch (action.kind) {
       case "pointer":
         if (action.event === "pressed") clipboard?.open();
@@ -142,6 +144,7 @@ export function createPageView({
     const pictures = streamPictures({ size, onEvent, send: (picture) => socket.send(picture) });
     const tellWindow = (news: ViewNews) => socket.send(JSON.stringify(news));
     tell = tellWindow;
+    hands.change();
     if (isCrashed) tell({ kind: "crashed", isCrashed });
     const endCopies = clipboard?.onCopied((content) => isPersonsWork() && tellWindow({ kind: "copied", content }));
     /** What is pasted has to be there before the key that pastes it. */
@@ -163,15 +166,15 @@ export function createPageView({
     socket.on("close", () => {
       pictures.end();
       endCopies?.();
-      if (tell === tellWindow) tell = () => {};
+      if (tell !== tellWindow) return;
+      tell = () => {};
+      hands.change();
     });
   }
 
   return {
     show,
-    get usedAt() {
-      return usedAt;
-    },
+    hands,
     begin: () =>
       Promise.all([
         parts.prepare(followPageWords),
@@ -184,11 +187,5 @@ export function createPageView({
       ]),
   };
 }
-
-/** A hand that merely rests on the page does nothing there. */
-const isWork = (action: ViewAction) =>
-  "event" in action
-    ? action.event === "pressed" || action.event === "dropped"
-    : !["wheel", "focus"].includes(action.kind);
 
 const dragTypes = { entered: "dragEnter", moved: "dragOver", left: "dragCancel", dropped: "drop" } as const;
