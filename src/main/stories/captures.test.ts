@@ -123,7 +123,7 @@ test.concurrent.for(["pi", "claude"] as const)(
         ),
     ).toEqual([
       "library/inner.txt restore restored-verbatim",
-      ...(isWindows ? [] : ["link skip capture-skipped"]),
+      ...(isWindows ? [] : ["link delete restored-verbatim"]),
       "mine.txt skip unconfirmed-change",
       "new.txt delete restored-verbatim",
       ...(isWindows ? [] : ["run.sh restore restored-verbatim"]),
@@ -136,7 +136,6 @@ test.concurrent.for(["pi", "claude"] as const)(
     const text: unknown = expect.any(String);
     expect(stateOf(project)).toEqual({
       ...untouched,
-      ...(!isWindows && { link: changed["link"] }),
       "mine.txt": changed["mine.txt"],
       "文档/长文.md": text,
     });

@@ -35,6 +35,7 @@ export { folded, isOfProcess, isWithin, realPathOf, realPathsOf, realPathsOfFew 
 export { encodedAlone, separated, textOfRecord } from "./record-texts";
 export { isReplacementName, removeFolder, replaceFolder, settleReplacements } from "./replace-folder";
 export { PathOutsideError, resolveInside, resolveWithoutLinks } from "./resolve-inside";
+export { isLink, LINK_MODE, makeLink, modeOf, readLink } from "./links";
 export { anySpelling, listedPath } from "./spelling";
 export { watchFile } from "./watch-file";
 export { writtenPath } from "./written-path";

@@ -61,6 +61,12 @@ test.each<[string, string, SeenChange[], whose: string]>([
   ["so is what a program changes at the end", "make", ["a", "+b", "+c"].map((name) => changeOf(name, late)), "agent's"],
   ["and what is taken away at any time", "make", [changeOf("-a", late)], "agent's"],
   ["a file that changes on its own much later", "npm test", [changeOf("a.ts", late)], "doubtful"],
+  [
+    "which a slow loop goes through",
+    'for f in *.txt; do sort "$f" -o "$f"; done',
+    [changeOf("a.txt", late)],
+    "agent's",
+  ],
   ["which the command prints into", "npm test; date >> a.log", [changeOf("a.log", late)], "agent's"],
   ["of which its code speaks", `python3 -c "save('合同 终稿.docx')"`, [changeOf("合同 终稿.docx", late)], "agent's"],
   ["which it may only read", "pytest tests/a.py", [changeOf("tests/a.py", late)], "doubtful"],
@@ -183,6 +189,29 @@ test.each<[string, line: string, whose: string]>([
   const changes = Array.from({ length: 12 }, (_, place) => changeOf(`${place}.ts`, { size: 100 }));
   const during = [await callOf(line, { written })];
   expect(judge(changes, { during })).toEqual(changes.map(() => whose));
+});
+
+test("a file that began with a command is wholly its work, wholly another's, or wholly in doubt", async () => {
+  const [own, rival] = [await callOf("python a.py"), await callOf("python b.py")];
+  const versions = ["1", "12", "123"].map(version);
+  const pieces = versions.map((after, place) =>
+    changeOf(place === 0 ? "+log" : "log", { before: versions[place - 1] ?? null, after, changedAt: place * MINUTE }),
+  );
+  const together = (change: SeenChange) => ({ changes: [change], during: [own], elsewhere: [rival] });
+  const outcomeOf = (...sightings: Sighting[]) => {
+    const [{ steps, doubtfulSeq } = {}] = attributed([], {}, ...sightings).changes;
+    return doubtfulSeq
+      ? "doubtful"
+      : steps
+        ? steps.length === 1 && steps[0]!.after === versions[2]
+          ? "ours"
+          : "cut"
+        : "theirs";
+  };
+  const [first, second, third] = pieces.map(together) as unknown as [Sighting, Sighting, Sighting];
+  expect(outcomeOf(first, second, third)).toBe("doubtful");
+  expect(outcomeOf(first, second, { ...third, elsewhere: [] })).toBe("ours");
+  expect(outcomeOf(first, second, { ...third, during: [] })).toBe("theirs");
 });
 
 test("a note that changes while the command is busy in another folder is doubtful", async () => {

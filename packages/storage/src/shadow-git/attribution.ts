@@ -3,11 +3,11 @@
  * something speaks for another hand. The disk does not tell who wrote, so these are left to the person to decide.
  */
 import { basename, dirname, join } from "node:path";
-import { folded, isWithin } from "../files";
+import { folded, isLink, isWithin } from "../files";
 import { handsIn, type Hands } from "./hands";
 import { pathInside } from "./layout";
 import { MOVED_IN, type FileStep, type FileVersion, type SeenChange } from "./records";
-import type { Replacement, TurnAttribution, TurnFileChange } from "./records";
+import type { FolderChange, Replacement, TurnAttribution, TurnFileChange } from "./records";
 import { closenessOf, isAimedAt, mayBeHidden, mayHaveMade, shaOf, type Sighting } from "./writing-calls";
 import type { TurnEvidence, WritingCall } from "./writing-calls";
 
@@ -17,16 +17,22 @@ interface ClaimedChange extends SeenChange {
   makers: readonly WritingCall[];
   /** Or else those that may have. */
   suspects: readonly WritingCall[];
+  /** The turn's calls that ran then, and whether others did. */
+  own: readonly WritingCall[];
+  hasRivals: boolean;
+  /** Without the others, it would be the agent's. */
+  isLikeOwn: boolean;
 }
 
-type Attributed = Pick<TurnAttribution, "changes" | "meanwhile" | "unchangedEvidence">;
+type Attributed = Pick<TurnAttribution, "changes" | "folders" | "meanwhile" | "unchangedEvidence">;
 
 /** Nobody writes more by hand. A program that does has it from elsewhere. */
 const MOST_MEANWHILE = 1000;
+const MOST_FOLDERS = 1000;
 
 export function attributeTurn(evidence: TurnEvidence): Attributed {
   const hands = handsIn(evidence);
-  const seen = evidence.sightings.flatMap((sighting) => claimAll(sighting, evidence, hands));
+  const seen = undivided(evidence.sightings.flatMap((sighting) => claimAll(sighting, evidence, hands)));
   const histories = Map.groupBy(seen, ({ absolutePath }) => absolutePath);
   const formerPlaceOf = formerPlacesIn(histories);
   const changes = new Map([...histories].map(([path, history]) => [path, changeOf(history, formerPlaceOf(path))]));
@@ -49,7 +55,28 @@ export function attributeTurn(evidence: TurnEvidence): Attributed {
   }
   const inOrder = [...changes.keys()].sort().flatMap((path) => changes.get(path) ?? []);
   const meanwhile = writtenMeanwhile(seen);
-  return { changes: inOrder, ...(meanwhile.length > 0 && { meanwhile }), unchangedEvidence };
+  const folders = foldersBy(evidence, seen);
+  return {
+    changes: inOrder,
+    ...(folders.length > 0 && { folders }),
+    ...(meanwhile.length > 0 && { meanwhile }),
+    unchangedEvidence,
+  };
+}
+
+/** Whoever is wrong here leaves an empty folder behind, or takes one away. */
+function foldersBy({ sightings }: TurnEvidence, seen: readonly ClaimedChange[]): FolderChange[] {
+  const made = seen.flatMap(({ rootId, newFolder, makers }) =>
+    newFolder && makers.length > 0 ? { rootId, newFolder } : [],
+  );
+  const outermost = new Set(made.map(({ rootId, newFolder }) => `${rootId}/${newFolder}`));
+  const isMade = ({ rootId, path, isNew }: FolderChange) =>
+    isNew && path.split("/").some((_, place, names) => outermost.has([rootId, ...names.slice(0, place + 1)].join("/")));
+  const changes = sightings.flatMap(({ during, elsewhere, folders = [] }) =>
+    elsewhere.length === 0 && during.some(({ command }) => command) ? folders : folders.filter(isMade),
+  );
+  const first = new Map(changes.toReversed().map((change) => [`${change.rootId}/${change.path}`, change]));
+  return [...first.values()].slice(0, MOST_FOLDERS);
 }
 
 /** By others, and not moved or copied from what the agent has made. */
@@ -58,7 +85,7 @@ function writtenMeanwhile(seen: readonly ClaimedChange[]): Replacement[] {
   const others = new Map<string, Replacement>();
   for (const { before, after, makers, suspects } of seen) {
     const [former, sha] = [shaOf(before), shaOf(after)];
-    if (!sha) continue;
+    if (!sha || isLink(after)) continue;
     if (makers.length > 0) own.add(sha);
     else if (suspects.length === 0 && !own.has(sha)) others.set(sha, { sha, ...(former && { former }) });
   }
@@ -76,7 +103,8 @@ function claimAll({ changes, during, elsewhere }: Sighting, evidence: TurnEviden
     if (!isNamed && !concerns(evidence, absolutePath)) return [];
     const others = elsewhere.filter((call) => mayHaveMade(call, change, absolutePath));
     const hasMoved = !change.before && left.has(shaOf(change.after) ?? "");
-    const whose = hands.judge({ ...change, absolutePath, hasMoved }, own, others);
+    const found = { ...change, absolutePath, hasMoved };
+    const whose = hands.judge(found, own, others);
     const isTakenIn = own.some(({ hasTaken }) => hasTaken) && !left.has(shaOf(change.after) ?? "");
     return [
       {
@@ -85,6 +113,9 @@ function claimAll({ changes, during, elsewhere }: Sighting, evidence: TurnEviden
         ...(hands.isShared(change) && own.every(({ file }) => !file) && { isShared: true }),
         absolutePath,
         makers: whose === "the agent's" ? own : [],
+        own,
+        hasRivals: others.length > 0,
+        isLikeOwn: whose === "the agent's" || hands.judge(found, own, []) === "the agent's",
         suspects: whose === "doubtful" ? own : own.length > 0 ? [] : during.filter((call) => mayBeHidden(call, change)),
       },
     ];
@@ -96,6 +127,31 @@ function claimAll({ changes, during, elsewhere }: Sighting, evidence: TurnEviden
     const { makers = [], suspects = [] } = (!change.after && arrivals.get(shaOf(change.before))) || {};
     return makers.length + suspects.length > 0 ? { ...change, makers, suspects } : change;
   });
+}
+
+/**
+ * A file that began while a command ran, and that nobody else has opened, is wholly that one's, or wholly in doubt: half of
+ * it serves nobody. Where several commands ran, it belongs to the one that has also written it alone.
+ */
+function undivided(seen: readonly ClaimedChange[]): readonly ClaimedChange[] {
+  const settled = new Map<ClaimedChange, ClaimedChange>();
+  for (const history of Map.groupBy(seen, ({ absolutePath }) => absolutePath).values()) {
+    const [first] = history as [ClaimedChange];
+    const isByHand = history.some(({ own, hasRivals, isOpen }) => isOpen ?? (own.length === 0 && !hasRivals));
+    if (history.length === 1 || first.before || first.copyOf || isByHand) continue;
+    const hasLasted = (call: WritingCall) => history.every(({ own }) => own.length === 0 || own.includes(call));
+    const isOfOne = first.own.some((call) => call.command && !call.isInBackground && hasLasted(call));
+    if (first.own.length > 0 && !isOfOne) continue;
+    const isOurs = first.isLikeOwn && history.some(({ own, hasRivals }) => own.length > 0 && !hasRivals);
+    const isTheirs = history.some(({ own }) => own.length === 0);
+    if (isOurs && isTheirs) continue;
+    const isCertain = isOurs || (!isTheirs && first.makers.length > 0);
+    for (const change of history) {
+      const [makers, suspects] = isCertain ? [change.own, []] : [[], isTheirs ? [] : change.own];
+      settled.set(change, { ...change, makers, suspects });
+    }
+  }
+  return seen.map((change) => settled.get(change) ?? change);
 }
 
 /** The files of other sessions and of the host count only where a call names them. */

@@ -17,6 +17,8 @@ export interface CommandWords {
   written: string[];
   /** It speaks of moving, copying or removing files, or has a program write them that was there before. */
   worksUncounted: boolean;
+  /** It goes through files one by one, and writes them: each may come long after the others. */
+  repeats?: boolean;
   /** It may change what git records. */
   speaksOfGit: boolean;
   /** A tool of a server or plugin: many only look something up, and nobody counts what they write. */
@@ -30,6 +32,9 @@ const MOST_WORDS = 200;
 const MOST_NAMES = 1000;
 const SCRIPT = /\.(py|m?js|cjs|ts|sh|bash|ps1|rb|pl|php|r|lua|bat|cmd)$/i;
 const LONGEST_SCRIPT = 256 * 1024;
+
+const LOOP = /\b(for|while|until)\b[^]*\bdo\b|\bxargs\b|\s-exec(dir)?\s|\bforeach\b/i;
+const WRITING = /\s-i\b|\s-o\b|>|\btee\b|--(write|fix|in-place|output)\b|\b(cp|mv)\b/;
 
 const WORD = /(?:"(?:\\[^]|[^"\\])*"|'[^']*'|\\[^]|[^\s;&|<>()`"'\\])+/g;
 const HERE_DOCUMENT = /<<-?\s*(['"]?)(\w+)\1.*\n([^]*?)\n\t*\2(?=\n|$)/g;
@@ -61,6 +66,7 @@ export async function readCommandWords(line: string, cwd: string): Promise<Comma
     paths,
     written: [...new Set([...outputs, ...names])].slice(0, MOST_NAMES),
     worksUncounted: speaksOf(MOVING) || speaksOf(SERVED),
+    ...(speaksOf(LOOP) && speaksOf(WRITING) && { repeats: true }),
     speaksOfGit: speaksOf(GIT),
   };
 }

@@ -30,6 +30,8 @@ const PIECE_MS = 100;
 export const MOST_SAVED = 2;
 /** A program like Docker, which writes what a command has only asked for, writes more files at once. */
 const MOST_FOREIGN = 8;
+/** So much may a program print meanwhile. */
+const BUFFER_BYTES = 4096;
 /** A command that lasts so many times longer than another has rather not made what came while both ran. */
 const MUCH_LONGER = 3;
 
@@ -89,13 +91,14 @@ export function handsIn({ sightings, inHand }: TurnEvidence) {
     const isAfter = (ms: number) => own.every(({ startedAt }) => isLongAfter(startedAt, change, ms));
     const isInHand = isShared(change) || heardInHand.has(change.absolutePath) || change.isOpen === true;
     const isOnItsOwn = isAlone(change);
+    const repeats = own.some((call) => call.command?.repeats ?? hasJustWritten(call, change));
     // Beside a server the person goes on working, and of a new file there is no earlier version to go back to.
     if (isInBackground && isOnItsOwn && !change.before) return true;
-    if (isAfter(LATE_MS)) return isInBackground || isOnItsOwn || isInHand;
+    if (isAfter(LATE_MS)) return isInBackground || isInHand || (isOnItsOwn && !repeats);
     if (!isAfter(AT_ONCE_MS)) return false;
     // The command is busy with other files elsewhere.
     const isNote = change.before !== null && isProse(change.path) && lonelinessOf.get(kindOf(change))!(change);
-    return isOnItsOwn ? isInHand : isNote;
+    return isOnItsOwn ? isInHand : isNote && !repeats;
   }
 
   /** Whether the first of two commands has made what came while both ran. */
@@ -138,6 +141,11 @@ const wasIdle = (call: WritingCall, change: SeenChange) =>
 /** A command that adds to a file writes less than the file's size, again and again. */
 const hasNotWritten = (call: WritingCall, change: SeenChange) =>
   (writtenMeanwhile(call, change)?.all ?? Infinity) < (change.overtaken?.at ? 1 : (change.size ?? 0));
+/** Just as much as the file holds: a program that takes its time over each one. */
+const hasJustWritten = (call: WritingCall, { size = 0, ...change }: SeenChange) => {
+  const { all, toDisk } = writtenMeanwhile(call, change) ?? { all: 0, toDisk: 0 };
+  return toDisk > 0 && all >= size && all < size + BUFFER_BYTES;
+};
 const hasOnlySpoken = (call: WritingCall, change: SeenChange) =>
   hasNotWritten(call, change) || writtenMeanwhile(call, change)?.toDisk === 0;
 const cannotMove = ({ command }: WritingCall) => command?.worksUncounted === false;

@@ -5,7 +5,8 @@
  */
 import { lstatSync } from "node:fs";
 import { basename, isAbsolute, join } from "node:path";
-import { onDisk } from "../files";
+import { isLink, onDisk } from "../files";
+import { openArchive } from "./archived";
 import { piecesIn, piecesOf, textOf } from "./pieces";
 import { allStepsOf, keep, LAST_COPY, type ChangedFiles, type PlannedFile } from "./planned-file";
 import type { Replacement, TurnAttribution } from "./records";
@@ -45,7 +46,7 @@ function withoutObstructed(planned: readonly PlannedFile[]): readonly PlannedFil
   return planned.map((file) => {
     const { obstacle } = file.work ?? {};
     if (!obstacle?.files.some((path) => !removed.has(path))) return file;
-    return { entry: { ...file.entry, ...keep("current-unreadable", obstacle.detail) } };
+    return { entry: { ...file.entry, ...obstacle.otherwise } };
   });
 }
 
@@ -83,7 +84,7 @@ function lookForLastCopies(records: readonly TurnAttribution[], files: ChangedFi
     for (const [path, sha] of await (present ??= filesOf(records, files, tools)))
       if (!changed.has(path)) contents.set(sha, { path });
     for (const { work } of planned)
-      if (work?.wanted && !contents.has(work.wanted.sha)) contents.set(work.wanted.sha, {});
+      if (work?.wanted && !isLink(work.wanted) && !contents.has(work.wanted.sha)) contents.set(work.wanted.sha, {});
     return contents;
   }
 
@@ -97,8 +98,7 @@ function lookForLastCopies(records: readonly TurnAttribution[], files: ChangedFi
       const stored = some.flatMap(([sha, { path }]) => (path === undefined ? sha : []));
       await scratch.extract([...(await store.sizesOf(stored)).keys()]);
       for (const [sha, { path }] of some) {
-        const isLost = path === undefined && scratch.isDamaged(sha);
-        const bytes = isLost ? undefined : path === undefined ? scratch.read(sha) : bytesAt(path);
+        const bytes = path !== undefined ? bytesAt(path) : scratch.has(sha) ? scratch.read(sha) : undefined;
         const text = bytes && bytes.length <= LONGEST_TEXT ? textOf(bytes) : undefined;
         if (text !== undefined) for (const piece of piecesIn(text, pieces, inLines)) pieces.delete(piece);
         if (pieces.size === 0) return;
@@ -109,15 +109,21 @@ function lookForLastCopies(records: readonly TurnAttribution[], files: ChangedFi
   const hasNameOfOriginal = ({ entry }: PlannedFile) =>
     files.get(entry.path)!.changes.some(({ copyOf }) => copyOf && basename(copyOf.path) === basename(entry.path));
 
-  function piecesHeldBy({ entry, work }: PlannedFile, pieces: ReadonlySet<string>, inLines: boolean): string[] {
-    const whole = `\0${work!.foundSha}`;
+  function piecesHeldBy(
+    { entry, work }: PlannedFile,
+    { pieces, gone, inLines }: { pieces: ReadonlySet<string>; gone: ReadonlySet<string>; inLines: boolean },
+  ): string[] {
     const bytes = bytesAt(entry.path);
     const text = bytes && bytes.length <= LONGEST_TEXT ? textOf(bytes) : undefined;
-    return text === undefined ? (pieces.has(whole) ? [whole] : []) : piecesIn(text, pieces, inLines);
+    if (text !== undefined) return piecesIn(text, pieces, inLines);
+    const holds = inLines && bytes && openArchive(bytes);
+    const isHeld = (sha: string) => sha === work!.foundSha || (holds && scratch.has(sha) && holds(scratch.read(sha)));
+    const held = [...gone].filter(isHeld);
+    return held.flatMap((sha) => known.get(sha)!).filter((piece) => pieces.has(piece));
   }
 
   return async (planned: readonly PlannedFile[]): Promise<ReadonlySet<PlannedFile>> => {
-    const changing = planned.filter(({ work }) => work?.found && work.foundSha !== work.wanted?.sha);
+    const changing = planned.filter(({ work }) => work?.found?.isFile() && work.foundSha !== work.wanted?.sha);
     if (changing.length === 0) return new Set();
     const contents = await contentsAfter(planned);
     const others = [...(await (written ??= writtenByOthers(records, files, store))), ...writtenSince(changing, files)];
@@ -129,7 +135,7 @@ function lookForLastCopies(records: readonly TurnAttribution[], files: ChangedFi
       const sha = work!.foundSha!;
       if (!gone.has(sha) || known.has(sha)) continue;
       const bytes = bytesAt(entry.path);
-      if (bytes) known.set(sha, piecesOfContent(sha, bytes));
+      if (bytes) known.set(scratch.put(bytes), piecesOfContent(sha, bytes));
     }
     await readAll([...gone, ...missing.flatMap(({ former }) => former ?? [])]);
     const pieces = new Set(
@@ -141,7 +147,7 @@ function lookForLastCopies(records: readonly TurnAttribution[], files: ChangedFi
     const inLines = pieces.size * changing.length < MOST_COMPARED;
     const holders = changing.map((file) => ({
       file,
-      holds: new Set(piecesHeldBy(file, pieces, inLines)),
+      holds: new Set(piecesHeldBy(file, { pieces, gone, inLines })),
       hasNameOfOriginal: hasNameOfOriginal(file),
     }));
     const atStake = new Set(holders.flatMap(({ holds }) => [...holds]));

@@ -9,7 +9,7 @@ import { utimes } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { promisify } from "node:util";
 import { deflate, deflateSync, inflateSync } from "node:zlib";
-import { atomicWriteFile, atomicWriteFileSync, ensureFolder, nameFromDisk } from "../files";
+import { atomicWriteFile, atomicWriteFileSync, ensureFolder, nameFromDisk, isLink } from "../files";
 import type { Git, HermeticOptions } from "../git";
 import { sideBySide } from "../work";
 import type { ShadowPaths } from "./layout";
@@ -47,7 +47,8 @@ const BATCH_BYTES = 64 * 1024 ** 2;
 const FEW = 8;
 const SAVED_AT_ONCE = 16;
 const NEW_LINE = Buffer.from("\n");
-const REPLACEMENT = /:\d+ \d+ (\w+) (\w+) [AMT]\0([^\0]+)/g;
+/** Of files, and not of links. */
+const REPLACEMENT = /:\d+ 10\d+ (\w+) (\w+) [AMT]\0([^\0]+)/g;
 const named = <Item extends { path: string }>(item: Item): Item => ({
   ...item,
   path: nameFromDisk(Buffer.from(item.path, "latin1")),
@@ -315,6 +316,7 @@ export async function openObjectStore(git: Git | undefined, { repoDir, tempDir, 
       const fileOf = (sha: string) => join(folder, sha);
       const damaged = new Set<string>();
       return {
+        has: (sha: string) => !damaged.has(sha) && existsSync(fileOf(sha)),
         /** Whether it could not be extracted. */
         isDamaged: (sha: string) => damaged.has(sha),
         read(sha: string): Buffer {
@@ -417,7 +419,7 @@ function holdsJust({ rootTrees }: Head, roots: readonly TreeDelta[]): boolean {
   return roots.every(isHeld) && [...rootTrees.keys()].every((known) => roots.some(({ rootId }) => rootId === known));
 }
 
-const modeOf = ({ mode }: StoredVersion) => (mode & 0o100 ? "100755" : "100644");
+const modeOf = (file: StoredVersion) => (isLink(file) ? "120000" : file.mode & 0o100 ? "100755" : "100644");
 const octalOf = (character: string) => `\\${(character.charCodeAt(0) & 0xff).toString(8).padStart(3, "0")}`;
 
 /** Git answers with the whole tree, the roots' trees and the commit, a line each. */

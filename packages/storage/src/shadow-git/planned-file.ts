@@ -28,7 +28,7 @@ export interface PlannedFile {
 export interface Obstacle {
   files: string[];
   /** Why it cannot while they stay. */
-  detail: string;
+  otherwise: Outcome;
 }
 
 export const LAST_COPY = "里面有原来的内容，别处已经没有了";

@@ -69,6 +69,13 @@ export interface SeenChange extends FileStep {
   copyOf?: string;
 }
 
+/** A folder that has come or gone between two looks at a root. What was in it is told by itself. */
+export interface FolderChange {
+  rootId: string;
+  path: string;
+  isNew: boolean;
+}
+
 /** Reasons for a skipped version that say more than "we do not hold it". */
 export const NOT_REACHED = "not-reached";
 export const MOVED_IN = "moved-in";
@@ -158,6 +165,8 @@ export interface TurnAttribution {
   beforeTreeSha?: string;
   afterTreeSha?: string;
   changes: TurnFileChange[];
+  /** The folders that its commands have made or removed, empty or not. */
+  folders?: FolderChange[];
   /** What others have written while it went on: the agent may have copied that. */
   meanwhile?: Replacement[];
   unchangedEvidence: UnchangedEvidence[];

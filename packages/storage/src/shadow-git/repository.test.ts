@@ -48,7 +48,7 @@ test("the keys of a managed workspace's servers are not captured, nor in copies 
   expect(await ask("ls-tree", "-r", "--name-only", `${paths.headRef}:roots/w`)).toEqual(["a", "sub/mcp.json"]);
 });
 
-test("files are captured, and no link, pipe, repository or cache is; what has not changed makes no commit", async () => {
+test("files are captured, of links where they lead, and no pipe, repository or cache is; what has not changed makes no commit", async () => {
   const linkAndPipe = process.platform === "win32" ? "" : "ln -s /etc/passwd link; mkfifo pipe";
   const { open, run, ask, captured, paths, rootPath } = setUp(`
     mkdir -p sub node_modules/x target bare/objects bare/refs; echo a > a; echo b > sub/b; echo 0123456789 > large
@@ -57,9 +57,9 @@ test("files are captured, and no link, pipe, repository or cache is; what has no
   const { result } = await repository.capture();
   expect(result).toMatchObject({
     ok: true,
-    roots: [{ fileCount: 2, skippedCount: linkAndPipe ? 5 : 3, partial: true }],
+    roots: [{ fileCount: linkAndPipe ? 3 : 2, skippedCount: linkAndPipe ? 4 : 3, partial: true }],
   });
-  expect(await captured()).toEqual(["a", "sub/b"]);
+  expect(await captured()).toEqual(["a", ...(linkAndPipe ? ["link"] : []), "sub/b"]);
 
   await repository.capture();
   repository.saveManifest();
@@ -68,7 +68,7 @@ test("files are captured, and no link, pipe, repository or cache is; what has no
   await (await open({ maxFileBytes: 10 })).capture();
   expect(await ask("rev-list", "--count", paths.headRef)).toEqual(["1"]);
 
-  run("rm -r sub a; mkdir a; echo c > a/c; echo file > sub");
+  run("rm -rf sub a link; mkdir a; echo c > a/c; echo file > sub");
   repository = await open({ maxFileBytes: 10 });
   await repository.capture();
   expect(await captured()).toEqual(["a/c", "sub"]);

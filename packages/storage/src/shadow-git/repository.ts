@@ -16,6 +16,7 @@ import { readManifest, writeManifest } from "./manifest";
 import { blobIdOf, openObjectStore } from "./object-store";
 import type {
   CaptureReason,
+  FolderChange,
   SeenChange,
   ShadowCaptureResult,
   ShadowCaptureRoot,
@@ -23,6 +24,7 @@ import type {
   TurnFileChange,
 } from "./records";
 import { createRestorer } from "./restore";
+import { restoreFolders } from "./restore-folders";
 import { readContent, watchRoot, type RootWatch } from "./root-watch";
 import { createScout, type Scout } from "./scout";
 import { changesOf } from "./session-changes";
@@ -98,10 +100,10 @@ export async function openShadowRepository(git: Git | undefined, options: Shadow
     }
   }
 
-  async function lookThrough(watched: readonly RootWatch[]): Promise<SeenChange[]> {
-    const changes: SeenChange[][] = [];
-    for (const watch of watched) changes.push(await watch.lookEverywhere());
-    return changes.flat();
+  async function lookThrough(watched: readonly RootWatch[]) {
+    const seen: Awaited<ReturnType<RootWatch["lookEverywhere"]>>[] = [];
+    for (const watch of watched) seen.push(await watch.lookEverywhere());
+    return { changes: seen.flatMap(({ changes }) => changes), folders: seen.flatMap(({ folders }) => folders) };
   }
 
   async function lookAt(watched: readonly RootWatch[], file: string, isUrgent = false) {
@@ -146,7 +148,7 @@ export async function openShadowRepository(git: Git | undefined, options: Shadow
       wanted: CaptureReason,
       roots: readonly ShadowCaptureRoot[],
       including: readonly string[] = [],
-    ): Promise<{ result: ShadowCaptureResult; changes: SeenChange[] }> {
+    ): Promise<{ result: ShadowCaptureResult; changes: SeenChange[]; folders?: FolderChange[] }> {
       isLastCaptureWhole = false;
       const captureId = `${Date.now().toString(36)}-${randomUUID().slice(0, 8)}`;
       const isFirst = !journal.list().some(({ status }) => status === "completed");
@@ -159,7 +161,7 @@ export async function openShadowRepository(git: Git | undefined, options: Shadow
         hasFailed = false;
         const watched = watchesOf(roots);
         return await storing(async () => {
-          const changes = await lookThrough(watched);
+          const { changes, folders } = await lookThrough(watched);
           for (const file of including) changes.push(...(await lookAt(watched, file)).changes);
           const deltas = watched.map((watch) => watch.takeDelta());
           isManifestBehind ||= deltas.some(({ files }) => files.size > 0);
@@ -169,7 +171,7 @@ export async function openShadowRepository(git: Git | undefined, options: Shadow
           const notEnded = errorOf(() => journal.end(captureId, end));
           isLastCaptureWhole = true;
           const remark = notEnded && { error: `采集已完成但 journal 写入失败：${notEnded}` };
-          return { result: { ok: true, captureId, ...taken, ...remark }, changes };
+          return { result: { ok: true, captureId, ...taken, ...remark }, changes, folders };
         });
       } catch (thrown) {
         const error = (thrown as Error).message;
@@ -185,13 +187,13 @@ export async function openShadowRepository(git: Git | undefined, options: Shadow
     async look(
       roots: readonly ShadowCaptureRoot[],
       file?: string,
-    ): Promise<{ changes: SeenChange[]; file?: LocatedFile }> {
+    ): Promise<{ changes: SeenChange[]; folders?: FolderChange[]; file?: LocatedFile }> {
       const watched = watchesOf(roots);
       return storing(async () => {
         if (file !== undefined) return lookAt(watched, file, true);
-        const changes = await lookThrough(watched);
+        const seen = await lookThrough(watched);
         await store.flush();
-        return { changes };
+        return seen;
       });
     },
 
@@ -239,6 +241,7 @@ export async function openShadowRepository(git: Git | undefined, options: Shadow
       });
     },
 
+    restoreFolders,
     originsOf: (changes: readonly SeenChange[], places: readonly string[], begunAt: number) =>
       originsOf(changes, places, { begunAt, limits }),
     recordTurn: (heading: TurnHeading, evidence: TurnEvidence) =>

@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 import { lstatSync, readdirSync, type Stats } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { anySpelling, errorCode, listedPath, onDisk } from "../files";
+import { anySpelling, errorCode, isLink, LINK_MODE, listedPath, onDisk, readLink } from "../files";
 import { withoutLosses } from "./last-copies";
 import { blobIdOf, isObjectId, type ObjectStore } from "./object-store";
 import { allStepsOf, keep, skip, type ChangedFiles, type Obstacle, type PlannedFile } from "./planned-file";
@@ -88,8 +88,9 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
       const { outcome, wanted, isPartial } = await reverseAll(own, target, { ...tools, sizes }).catch(
         (error: Error) => ({ outcome: keep("merge-unavailable", error.message), wanted: undefined, isPartial: true }),
       );
-      if (wanted === undefined) return { outcome };
       const { found, obstacle, current } = target;
+      const isBehindLink = obstacle?.otherwise.action === "skip" && outcome.action === "keep-current";
+      if (wanted === undefined) return { outcome: isBehindLink ? obstacle.otherwise : outcome };
       const { newFolder } = changes[0]!;
       return {
         outcome,
@@ -199,8 +200,9 @@ export function findPlace(rootPath: string, relativePath: string): Outcome | Pic
     let path = rootPath;
     for (const name of steps.slice(0, -1)) {
       const stats = lstatSync(onDisk((path = join(path, name))));
-      if (stats.isSymbolicLink()) return skip("unsafe-path", "路径经过符号链接");
-      if (!stats.isDirectory()) return { obstacle: { files: [path], detail: "所在文件夹的位置上已有同名文件" } };
+      const obstacle = (otherwise: Outcome) => ({ obstacle: { files: [path], otherwise } });
+      if (stats.isSymbolicLink()) return obstacle(skip("unsafe-path", "路径经过符号链接"));
+      if (!stats.isDirectory()) return obstacle(keep("current-unreadable", "所在文件夹的位置上已有同名文件"));
     }
     return { found: lstatSync(onDisk(join(rootPath, relativePath))) };
   } catch (error) {
@@ -217,8 +219,11 @@ function findTarget(
   const place = findPlace(rootPath, relativePath);
   if ("action" in place) return place;
   if (!place.found) return { ...place, current: null };
-  if (place.found.isSymbolicLink()) return keep("current-unreadable", "路径是符号链接");
   try {
+    if (place.found.isSymbolicLink()) {
+      const bytes = readLink(join(rootPath, relativePath));
+      return { found: place.found, bytes, current: { sha: blobIdOf(bytes), mode: LINK_MODE } };
+    }
     const obstacle = place.found.isDirectory()
       ? folderAt(join(rootPath, relativePath))
       : hasNamesake && namesakeAt(rootPath, relativePath);
@@ -235,14 +240,17 @@ function findTarget(
 
 function folderAt(path: string): Obstacle {
   const inside = readdirSync(path, { recursive: true, withFileTypes: true }).filter((entry) => !entry.isDirectory());
-  return { files: inside.map(({ parentPath, name }) => join(parentPath, name)), detail: "路径不是普通文件" };
+  return {
+    files: inside.map(({ parentPath, name }) => join(parentPath, name)),
+    otherwise: keep("current-unreadable", "路径不是普通文件"),
+  };
 }
 
 function namesakeAt(rootPath: string, relativePath: string): Obstacle | undefined {
   const listed = listedPath(rootPath, relativePath);
   return !listed || listed === join(rootPath, relativePath)
     ? undefined
-    : { files: [listed], detail: "已有仅大小写不同的同名文件" };
+    : { files: [listed], otherwise: keep("current-unreadable", "已有仅大小写不同的同名文件") };
 }
 
 type Reversing = PlanningTools & { sizes: ReadonlyMap<string, number> };
@@ -318,7 +326,8 @@ async function reverse(
   bytes: Buffer | undefined,
   tools: Reversing,
 ): Promise<Outcome | { version: Version; bytes?: Buffer }> {
-  const shared = step.isShared && current ? await reverseShared(step, current, bytes, tools) : undefined;
+  const shared =
+    step.isShared && current && !isLink(current) ? await reverseShared(step, current, bytes, tools) : undefined;
   if (shared) return shared;
   const { before, after } = step;
   const { scratch, sizes } = tools;
@@ -332,6 +341,7 @@ async function reverse(
   if (before.sha === after.sha) return { version: { sha: current.sha, mode } };
   if (current.sha === after.sha || current.sha === before.sha) return { version: { sha: before.sha, mode } };
 
+  if ([current, before, after].some(isLink)) return keep("conflict-kept-current", "重合区域冲突，保留当前内容");
   if (!sizes.has(after.sha)) return keep("merge-unavailable", "缺少合并输入");
   const inputs = [current.sha, after.sha, before.sha] as const;
   const lengths = inputs.map((sha) => sizes.get(sha) ?? bytes!.length);

@@ -12,6 +12,10 @@ import {
   onDisk,
   readFolderSync,
   renamePatiently,
+  isLink,
+  makeLink,
+  modeOf,
+  readLink,
 } from "../files";
 import type { ShadowPaths } from "./layout";
 import { blobIdOf, type ObjectStore } from "./object-store";
@@ -27,6 +31,7 @@ import {
   type RestoreOrder,
   type Scratch,
 } from "./restore-plan";
+import { restoreFolders } from "./restore-folders";
 import { readContent } from "./root-watch";
 import { createBreather, DEFAULT_LIMITS, isAbsence, type ShadowWalkLimits } from "./walk";
 
@@ -82,6 +87,7 @@ export function createRestorer({ store, paths, workspaceId, limits, contentAt }:
           if (work?.wanted && file.entry.action !== "restore") notBack.add(work.wanted.sha);
         }
 
+        restoreFolders(order.records);
         const count = (action: string) => plan.filter(({ entry }) => entry.action === action).length;
         const counts = {
           restored: count("restore"),
@@ -139,9 +145,12 @@ export async function settleInterruptedRestore(
 
 function versionAt(path: string, limits: ShadowWalkLimits): { sha: string; revision: string } | undefined {
   try {
-    const { stats, bytes } = readContent(path, lstatSync(onDisk(path)), limits) ?? {};
+    const found = lstatSync(onDisk(path));
+    const { stats, bytes } = found.isSymbolicLink()
+      ? { stats: found, bytes: readLink(path) }
+      : (readContent(path, found, limits) ?? {});
     if (!stats) return undefined;
-    if (bytes) return { sha: blobIdOf(bytes), revision: revisionText(bytes, stats.mode & 0o777) };
+    if (bytes) return { sha: blobIdOf(bytes), revision: revisionText(bytes, modeOf(stats)) };
   } catch (error) {
     if (isAbsence(error)) return undefined;
   }
@@ -180,11 +189,12 @@ function carryOut({ entry, work }: PlannedFile, scratch: Scratch, restoreId: str
     }
     mkdirSync(onDisk(dirname(path)), { recursive: true });
     const bytes = scratch.read(work.wanted.sha);
-    createFlushedFile(temporary, bytes);
+    if (isLink(work.wanted)) makeLink(temporary, bytes);
+    else createFlushedFile(temporary, bytes);
     try {
-      chmodSync(onDisk(temporary), work.wanted.mode);
+      if (!isLink(work.wanted)) chmodSync(onDisk(temporary), work.wanted.mode);
       // Not every disk takes the mode that it is given.
-      const afterRevision = revisionText(bytes, lstatSync(onDisk(temporary)).mode & 0o777);
+      const afterRevision = revisionText(bytes, modeOf(lstatSync(onDisk(temporary))));
       // Writing has taken its time.
       if (!isAsPlanned()) return overtaken;
       renamePatiently(temporary, path);

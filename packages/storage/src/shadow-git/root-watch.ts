@@ -2,7 +2,7 @@
 import { closeSync, constants, fstatSync, lstatSync, openSync, readFileSync, type Stats } from "node:fs";
 import { join, posix } from "node:path";
 import { isOnlyListed } from "@riziro/desktop/files";
-import { errorCode, onDisk } from "../files";
+import { errorCode, onDisk, isLink, modeOf, readLink } from "../files";
 import type { Git } from "../git";
 import { watchCheckouts } from "./checkouts";
 import { pathInside } from "./layout";
@@ -10,7 +10,7 @@ import type { ManifestRoot, ShadowManifestEntry } from "./manifest";
 import { blobIdOf, EMPTY_BLOB, EMPTY_TREE, type ObjectStore, type TreeDelta } from "./object-store";
 import { isOpenBy, isOpenMark } from "./open-marks";
 import { MOVED_IN, NOT_REACHED, ONLY_LISTED } from "./records";
-import type { CapturedRoot, FileVersion, SeenChange, ShadowCaptureRoot, StoredVersion } from "./records";
+import type { CapturedRoot, FileVersion, FolderChange, SeenChange, ShadowCaptureRoot, StoredVersion } from "./records";
 import type { Scout } from "./scout";
 import { createBreather, isAbsence, isIgnoredName, isRepositoryName, skipReasonOf, walkShadowRoot } from "./walk";
 import type { ShadowWalk, ShadowWalkLimits } from "./walk";
@@ -89,7 +89,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
   function isUnchanged(path: string, stats: Stats): boolean {
     const entry = files.get(path);
     if (!entry || entry.ctimeMs !== stats.ctimeMs || entry.mtimeMs !== stats.mtimeMs) return false;
-    return entry.size === stats.size && entry.ino === stats.ino && entry.mode === (stats.mode & 0o777);
+    return entry.size === stats.size && entry.ino === stats.ino && entry.mode === modeOf(stats);
   }
 
   function isKnownAsLeftOut(path: string, stats: Stats): boolean {
@@ -104,8 +104,22 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
   const hasOnlyLeft = (path: string, entry: ShadowManifestEntry, stats: Stats) =>
     entry.size === stats.size && entry.mtimeMs === stats.mtimeMs && isOnlyListed(join(rootPath, path), stats);
 
+  async function readGoal(path: string, found: Stats): Promise<ShadowManifestEntry | undefined> {
+    const { size, mtimeMs, ctimeMs, ino } = found;
+    try {
+      const goal = readLink(join(rootPath, path));
+      const sha = blobIdOf(goal);
+      await store.addBlob(sha, goal);
+      return { size, mtimeMs, ctimeMs, ino, mode: modeOf(found), sha };
+    } catch (error) {
+      if (isAbsence(error)) return undefined;
+      return { size, mtimeMs, ctimeMs, ino, mode: modeOf(found), skipped: `unreadable: ${errorCode(error)}` };
+    }
+  }
+
   async function read(path: string, found: Stats, isUrgent: boolean): Promise<ShadowManifestEntry | undefined> {
     if (found.isDirectory() || isRepositoryName(posix.basename(path))) return REPOSITORY;
+    if (found.isSymbolicLink()) return readGoal(path, found);
     // Whoever names a file reads it anyway. A look everywhere would fetch the whole folder.
     if (!isUrgent && isOnlyListed(join(rootPath, path), found)) return onlyListed(found);
     // A large file that was held because a call named it stays held, or its next change could not be taken back.
@@ -198,7 +212,8 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
 
   /** Names the files that held before what has come to others. */
   function withOrigins(changes: SeenChange[]): SeenChange[] {
-    const shaOf = (version: FileVersion) => (version && "sha" in version ? version.sha : EMPTY_BLOB);
+    const shaOf = (version: FileVersion) =>
+      version && "sha" in version && !isLink(version) ? version.sha : EMPTY_BLOB;
     const arrived = new Set(changes.map(({ after }) => shaOf(after)));
     arrived.delete(EMPTY_BLOB);
     if (arrived.size === 0) return changes;
@@ -229,7 +244,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
       !isExcluded(path) &&
       !isUnder([...excluded, ...(last?.leftOut ?? [])], path),
 
-    async lookEverywhere(): Promise<SeenChange[]> {
+    async lookEverywhere(): Promise<{ changes: SeenChange[]; folders: FolderChange[] }> {
       const at = Date.now();
       const finding = Promise.withResolvers<[string, Stats][]>();
       found = finding.promise;
@@ -268,8 +283,9 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
       const changes = await takeIn(differing, gone, false);
       found = undefined;
       for (const [path, versions] of passing) if (versions.at(-1)!.when.seenAt < at) passing.delete(path);
+      const folders = last ? foldersBetween(last, walk).map((folder) => ({ rootId, ...folder })) : [];
       last = { ...walk, at };
-      return changes;
+      return { changes, folders };
     },
 
     /** The path has no link on its way. What an urgent look finds is on the disk when it has ended. */
@@ -347,6 +363,14 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
     /** Undefined while the files differ from the tree. */
     toRemember: (): ManifestRoot | undefined => (uncommitted.size === 0 ? { rootPath, treeSha, files } : undefined),
   };
+}
+
+/** Nobody tells what has become of folders that one of the walks has not entered. */
+function foldersBetween(before: ShadowWalk, now: ShadowWalk): Omit<FolderChange, "rootId">[] {
+  const unseen = [before, now].flatMap(({ blind, leftOut }) => [...blind, ...leftOut]);
+  const missingIn = (other: ShadowWalk, { folders }: ShadowWalk, isNew: boolean) =>
+    [...folders].filter((path) => !other.folders.has(path) && !isUnder(unseen, path)).map((path) => ({ path, isNew }));
+  return [...missingIn(now, before, false), ...missingIn(before, now, true)];
 }
 
 /** Sync programs give a file the time that it has elsewhere, but nobody can have written it before it was there. */

@@ -72,11 +72,12 @@ export function treesIn(tree: Tree, folder: string): ReadonlyMap<string, string>
   return new Map(entries.flatMap(([name, entry]) => (isTree(entry) ? [[name, idOf(entry)]] : [])));
 }
 
-/** What the second tree has at its paths, and the first has not. */
+/** The files that the second tree has at its paths, and the first has not. */
 export function replacementsIn(one: Tree | undefined, other: Tree, folder = ""): (Replacement & { path: string })[] {
   return [...other.inside].flatMap(([name, entry]) => {
     const former = one?.inside.get(name);
     if (former?.id !== undefined && former.id === entry.id) return [];
+    if (!isTree(entry) && entry.mode === "120000") return [];
     const path = folder + name;
     if (!isTree(entry)) return { path, sha: entry.id, ...(former && !isTree(former) && { former: former.id }) };
     return replacementsIn(isTree(former) ? former : undefined, entry, `${path}/`);

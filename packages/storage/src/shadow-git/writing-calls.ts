@@ -1,7 +1,7 @@
 /** Calls that may have written files, what is known of each, and which of them can have made a change. */
-import { folded, isWithin } from "../files";
+import { folded, isWithin, isLink } from "../files";
 import type { CommandWords } from "./command-words";
-import type { EvidenceSource, FileVersion, SeenChange, ShadowCaptureRoot } from "./records";
+import type { EvidenceSource, FileVersion, FolderChange, SeenChange, ShadowCaptureRoot } from "./records";
 
 /** Where a tool's path leads. */
 export interface LocatedFile {
@@ -32,6 +32,7 @@ export interface WritingCall {
 /** What one look has found. */
 export interface Sighting {
   changes: readonly SeenChange[];
+  folders?: readonly FolderChange[] | undefined;
   /** The turn's calls that have run since the look before. */
   during: readonly WritingCall[];
   /** The calls of other sessions, and the person's. */
@@ -86,7 +87,12 @@ export const closenessOf = ({ command }: WritingCall, file: string) =>
 
 /** Copies and moved files need not be written, and what linkers make is written past the system's count. */
 export const isCounted = ({ copyOf, after, before }: SeenChange, mayBeCopied = true) =>
-  !(copyOf && mayBeCopied) && after !== null && "sha" in after && !(after.mode & 0o100) && shaOf(before) !== after.sha;
+  !(copyOf && mayBeCopied) &&
+  after !== null &&
+  "sha" in after &&
+  !isLink(after) &&
+  !(after.mode & 0o100) &&
+  shaOf(before) !== after.sha;
 
 /** How much the command has written when the file was. Undefined when the system does not tell. */
 export function writtenMeanwhile(

@@ -469,8 +469,11 @@ test.for([
   ["two copies", ["cp x a", "cp x b"]],
   ["a backup of a changed file", [`${edit} x; sed -i.bak s/二/2/ x`, `cp y y.bak; ${edit} y`]],
   ["a copy of a text that was written anew since", ["echo t > t; cp t y; echo u > t"]],
-  ["copies over copies", ["mkdir bk; cp x y bk; cp x y", "mv bk/* .; rmdir bk"]],
+  ["copies over copies", ["mkdir bk; cp x y bk; cp x y", "mv bk/* .; mkdir -p 空/内"]],
   ["a text that has moved away under a copy", ["mv x old; echo t > t", "cp t x; echo u > t"]],
+  ...(knowsLinks
+    ? ([["links", ["ln -s x 链接; mkdir d; mv y d; ln -s d/y y", "rm x; ln -s /etc x; mv y 链接"]]] as const)
+    : []),
   ["joined texts, sorted", ["cat y x > 合并; for f in *; do sort -r $f -o $f; done", "rm x; mv 合并 x"]],
 ] as const)("where nobody else has done anything, %s go back without a trace", async ([, lines]) => {
   const files = { x: "一\n二\n", y: "三\n四\n" };
@@ -485,6 +488,7 @@ test.for([
   ["and changed before", [`${edit} x; cp x x.bak`], "rm x", { "x.bak": "1\n二\n" }],
   ["and moved", [`mv x z; ${edit} z`], "echo 我的 > x", { x: "我的\n", z: "1\n二\n" }],
   ["and joined", ["cat y x > 合并"], "rm x y", { 合并: "三\n四\n一\n二\n" }],
+  ["and packed", ["tar czf a.tgz x y"], "rm x", { "a.tgz": expect.any(String) as string }],
   ["of which one line is in another file", ["cp x a"], "rm x; echo '  一' >> y", { a: "一\n二\n" }],
   ["of which every line is in another file", ["cp x a"], "cat x >> y; rm x", {}],
 ] as const)("a file that is the last to hold somebody's words stays: %s", async ([, lines, since, left]) => {
@@ -495,6 +499,24 @@ test.for([
   await bench.takeBack();
   const files = readdirSync(bench.project).map((name) => [name, bench.read(name)]);
   expect(Object.fromEntries(files)).toEqual({ ...(y !== undefined && { y }), ...left });
+});
+
+test("of two commands that each fill a new file of their own, none is cut in half", async () => {
+  const bench = setUp({ story: "" });
+  const fill = (name: string, count: number) => async () => {
+    for (let line = 1; line <= count; line++) {
+      bench.write(name, `${bench.read(name) ?? ""}${name} ${line}\n`);
+      bench.captures().noteChange(join(bench.project, name));
+      await setTimeout(250);
+    }
+  };
+  const other = await bench.begin("other");
+  const theirs = other.run("sh -c true", fill("b.log", 12));
+  await bench.turn((agent) => agent.run("sh -c true", fill("a.log", 8)));
+  await theirs;
+  await other.end();
+  await bench.takeBack("a.log");
+  expect([bench.read("a.log"), bench.read("b.log")?.split("\n").length]).toEqual([undefined, 13]);
 });
 
 test("what a command that goes on writes is its work too while the next turn takes its first look", async () => {

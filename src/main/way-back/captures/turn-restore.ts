@@ -27,6 +27,7 @@ export async function rewindWorkspaceTurns(
   const order = { records, except, including };
   const planned = await shadow.call("previewRestore", order);
   const work = planned.filter(isWork);
+  if (!dryRun && work.length === 0) await shadow.call("restoreFolders", records);
   if (dryRun || work.length === 0) return { ok: true, entries: planned, unrecordedTurnIds };
 
   const roots = rootsToProtect(records, work);

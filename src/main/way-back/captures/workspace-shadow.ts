@@ -6,6 +6,7 @@ import { realpath } from "@riziro/storage/files";
 import { settleInterruptedRestore, shadowPathsOf, shadowRootsOf, startShadowThread } from "@riziro/storage/shadow-git";
 import type {
   CaptureReason,
+  FolderChange,
   RestoreOrder,
   SeenChange,
   ShadowCaptureResult,
@@ -202,7 +203,7 @@ function shadowOver(
 ) {
   const missed = (why: string) => witnesses.forEach((witness) => witness.miss(why));
 
-  async function telling<Seen extends { changes: SeenChange[] }>(
+  async function telling<Seen extends { changes: SeenChange[]; folders?: FolderChange[] }>(
     roots: readonly ShadowCaptureRoot[],
     looking: Promise<Seen>,
     { byRewind = [], isWhole = false }: { byRewind?: readonly string[]; isWhole?: boolean } = {},
@@ -219,11 +220,13 @@ function shadowOver(
     const isNews = ({ rootId, path }: SeenChange) =>
       !roots.some((root) => root.rootId === rootId && written.has(join(root.rootPath, path)));
     const changes = written.size > 0 ? seen.changes.filter(isNews) : seen.changes;
-    const foreign = changes.length > 0 ? callsOfNeighbours(roots) : [];
-    for (const witness of changes.length > 0 ? witnesses : []) {
+    const { folders = [] } = seen;
+    const isNothing = changes.length + folders.length === 0;
+    const foreign = isNothing ? [] : callsOfNeighbours(roots);
+    for (const witness of isNothing ? [] : witnesses) {
       const others = [...witnesses].flatMap((other) => (other === witness ? [] : other.callsSince(begunAt)));
       const elsewhere = [...others, ...foreign];
-      witness.see({ changes, during: witness.callsSince(begunAt), elsewhere });
+      witness.see({ changes, folders, during: witness.callsSince(begunAt), elsewhere });
     }
     if (isWhole) last.at = at;
     return seen;

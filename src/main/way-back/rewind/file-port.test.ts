@@ -1,4 +1,4 @@
-import { linkSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from "node:fs";
+import { linkSync, mkdirSync, mkdtempSync, readdirSync, readlinkSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
@@ -16,12 +16,7 @@ test.for([
   ["a//b", "INVALID_RELATIVE_PATH"],
   ["/etc/passwd", "INVALID_RELATIVE_PATH"],
   ["sub/.Git/config", "PROTECTED_PATH"],
-  ...(knowsLinks
-    ? ([
-        ["link/deep/x", "UNSAFE_PARENT"],
-        ["link", "UNSAFE_FILE"],
-      ] as const)
-    : []),
+  ...(knowsLinks ? ([["link/deep/x", "UNSAFE_PARENT"]] as const) : []),
   ["folder", "UNSAFE_FILE"],
 ] as const)("'%s' is refused with %s", async ([relativePath, code]) => {
   await expect(swapFile({ rootPath, relativePath }, undefined, "absent")).rejects.toMatchObject({ code });
@@ -48,4 +43,18 @@ test("bytes and modes come back exactly, and only over the expected revision", a
   expect(await inspectFile(place)).toEqual(file);
   await swapFile(place, undefined, await currentRevision(place));
   expect(readdirSync(join(rootPath, ".context/gone"))).toEqual([]);
+});
+
+test.runIf(knowsLinks)("a link comes back as one, and what it leads to is never read or written", async () => {
+  const [place, goal] = ["a-link", "goal"].map((relativePath) => ({ rootPath, relativePath })) as [
+    FilePlace,
+    FilePlace,
+  ];
+  await swapFile(goal, { content: Buffer.from("text"), mode: 0o666 }, "absent");
+  symlinkSync("goal", join(rootPath, "a-link"));
+  const link = (await inspectFile(place))!;
+  await swapFile(place, { content: Buffer.from("own"), mode: 0o666 }, await currentRevision(place));
+  expect(String((await inspectFile(goal))!.content)).toBe("text");
+  await swapFile(place, link, await currentRevision(place));
+  expect(readlinkSync(join(rootPath, "a-link"))).toBe("goal");
 });

@@ -3,7 +3,8 @@ import { createHash, randomUUID } from "node:crypto";
 import { lstat, mkdir, open, readdir, readFile, rm, rmdir } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
 import { setImmediate as breathe } from "node:timers/promises";
-import { errorCode, listedPath, onDisk, realpath, renamePatiently } from "@riziro/storage/files";
+import { errorCode, LINK_MODE, listedPath, makeLink, modeOf, onDisk, readLink } from "@riziro/storage/files";
+import { realpath, renamePatiently } from "@riziro/storage/files";
 import type { FileVersion } from "@riziro/storage/rewind";
 import { RewindError } from "./rewind-error";
 
@@ -21,7 +22,7 @@ interface FileContent {
 
 /** No more than a restore leaves alone: the notes in ".context" go back with their turn, so an undo must reach them. */
 const PROTECTED_SEGMENTS = [".riziro", ".git"];
-const NO_PLAIN_FILE = "仅支持普通、非链接的文件";
+const NO_PLAIN_FILE = "仅支持普通文件和链接";
 const HASHED_AT_ONCE = 1 << 20;
 
 export const revisionText = (version: FileVersion) =>
@@ -59,14 +60,16 @@ export async function checkFile({ rootPath, relativePath, hasNamesake }: FilePla
   const listed = hasNamesake ? listedPath(root, relativePath) : path;
   if (listed !== path) return { path, ...(listed && { obstacle: listed }) };
   if (found.isDirectory()) return { path, obstacle: path };
-  if (!found.isFile()) throw new RewindError("UNSAFE_FILE", NO_PLAIN_FILE);
-  return { path, mode: found.mode & 0o777 };
+  if (!found.isFile() && !found.isSymbolicLink()) throw new RewindError("UNSAFE_FILE", NO_PLAIN_FILE);
+  return { path, mode: modeOf(found) };
 }
 
 /** Undefined when there is no such file. */
 export async function inspectFile(place: FilePlace): Promise<FileContent | undefined> {
   const { path, mode } = await checkFile(place);
-  return mode === undefined ? undefined : { content: await readFile(onDisk(path)), mode };
+  if (mode === undefined) return undefined;
+  // Of a link, where it leads.
+  return { content: mode === LINK_MODE ? readLink(path) : await readFile(onDisk(path)), mode };
 }
 
 export async function currentRevision(place: FilePlace): Promise<string> {
@@ -104,22 +107,27 @@ export async function swapFile(place: FilePlace, next: FileContent | undefined, 
 
   await mkdir(onDisk(dirname(path)), { recursive: true });
   const temporary = join(dirname(path), `.riziro-rewind-${randomUUID()}.tmp`);
-  const file = await open(onDisk(temporary), "wx", 0o600);
   try {
-    try {
-      await file.writeFile(next.content);
-      // The mode of `open` would pass through the umask.
-      await file.chmod(next.mode);
-      await file.sync();
-    } finally {
-      await file.close();
-    }
+    if (next.mode === LINK_MODE) makeLink(temporary, next.content);
+    else await writeNew(temporary, next);
     if ((await currentRevision(place)) !== expected) throw new RewindError("CAS_MISMATCH", "文件在原子替换前已变化");
     if ((await checkFile(place)).obstacle === path) await removeEmptyTree(path);
     renamePatiently(temporary, path);
   } catch (error) {
     await rm(onDisk(temporary), { force: true }).catch(() => {});
     throw error;
+  }
+}
+
+async function writeNew(path: string, { content, mode }: FileContent): Promise<void> {
+  const file = await open(onDisk(path), "wx", 0o600);
+  try {
+    await file.writeFile(content);
+    // The mode of `open` would pass through the umask.
+    await file.chmod(mode);
+    await file.sync();
+  } finally {
+    await file.close();
   }
 }
 
