@@ -34,10 +34,10 @@ const TOO_FAST =
   /rate.?limit|too many (?:requests|tokens|concurrent)|request rate|rate increased|slow.?down|throttl|concurren|\b[rtq]p[ms]\b|\btpd\b|per (?:min(?:ute)?|second|hour|day)\b|requests? (?:list|limit)|resource.{0,10}exhausted|quota.{0,12}exceeded|exceeded.{0,20}quota|\bover ?flow error\b|频率|频繁|限[流频速]|并发|速率|请求(?:数|次数)?[^。]{0,6}(?:限制|限额|上限)|每(?:分钟|秒)|分钟内/i;
 
 const BUSY =
-  /over.?load|at capacity|no capacity|high demand|\b(?:too |server |is |are )busy\b|saturated|no (?:healthy|available) (?:upstream|instance|server)|no instances available|temporar\w+ (?:un|rate|over|not)|currently unavailable|service (?:is )?(?:temporarily )?unavailable|insufficient_system_resource|饱和|繁忙|服务忙|负载(?:过高|已满|较高)|访问量[过较]大|请求量较大|容量不足|拥挤|排队/i;
+  /over.?load|at capacity|no capacity|high demand|\b(?:too |server |is |are )busy\b|saturated|no (?:healthy|available) (?:upstream|instance|server)|no instances available|temporar\w+ (?:un|rate|over|not)|currently unavailable|service (?:is )?(?:temporarily )?unavailable|insufficient.system.resource|饱和|繁忙|服务忙|负载(?:过高|已满|较高)|访问量[过较]大|请求量较大|容量不足|拥挤|排队/i;
 /** Of these words alone only whoever has failed by itself means that it may pass. */
 const MAY_PASS =
-  /(?:try|retry)(?: \w+){0,3} (?:again|later|shortly)|please retry|try again|internal\w* (?:\w+ )?error|server.?error|unexpected (?:\w+ )?error|unknown error|unable to process|time.?out|timed out|upstream|network.?error|unavailable|(?:finish_reason|stopped with): (?:error|malformed)|稍后(?:再试|重试)?|后重试|内部错误|系统(?:异常|错误)|网络错误|服务异常/i;
+  /(?:try|retry)(?: \w+){0,3} (?:again|later|shortly)|please retry|try again|internal\w* (?:\w+ )?error|server.?error|unexpected (?:\w+ )?error|unknown error|unable to process|time.?out|timed out|upstream|network.?error|unavailable|(?:finish_reason|stopped with): (?:error|malformed)|^error$|稍后(?:再试|重试)?|后重试|内部错误|系统(?:异常|错误)|网络错误|服务异常/i;
 
 const CONTENT_REFUSED =
   /content.{0,3}(?:filter|polic|management|moderat|safety)|prohibited[_ ]content|data.?inspection|(?:inappropriate|sensitive|unsafe|harmful|prohibited) (?:\w+ )?(?:content|information|words?)|sensitive (?:content )?detected|new_sensitive|content (?:exists risk|violates|may violate)|considered high risk|\bsafety\b|\b(?:hate|violence|sexual|self-harm|harassment)\b|(?:usage|acceptable use) (?:polic|guideline)|(?:input|prompt|request|message|output)s? (?:was|were|has been|is) (?:flagged|blocked)|\bmoderation\b|refused to complete the request|(?:finish_reason|stopped with|stop_reason): (?:content_filter|sensitive|refusal|(?:image_)?safety|blocklist|spii|guardrail|recitation)|guardrail|jailbreak|安全策略|violat\w+ [^.。]{0,40}(?:laws?|polic|guideline|terms|rules)|trust (?:&|and) safety|内容(?:安全|合规|过滤|违规)|审核(?:未|没有|不)通过|(?:内容|输入|输出|提示词)[^。]{0,8}(?:审核|违规|敏感|不安全)|敏感(?:内容|信息|词)|风控|不(?:适宜|当|良|合适|安全)的?内容|涉(?:嫌|及)?违规|违规(?:内容|信息)/i;
@@ -81,12 +81,12 @@ function kindIn({ status, words, restMs = 0 }: Said): FailureKind | undefined {
   if (isOf(MODEL) && isOf(MODEL_MISSING) && !isShort) return "not-found";
   if (isOf(KEY) && isOf(KEY_WRONG)) return "wrong-key";
   if (isOf(NOT_ALLOWED)) return "not-allowed";
-  return !isRefused(status) && isOf(MAY_PASS) ? passingKind(status) : undefined;
+  return status !== 429 && !isRefused(status) && isOf(MAY_PASS) ? passingKind(status) : undefined;
 }
 
 /** Before a service that is not there nobody has begun with a request. */
 const passingKind = (status: number): FailureKind =>
-  [0, 502, 503, 521, 522, 523, 530].includes(status) ? "unavailable" : "failing";
+  [502, 503, 521, 522, 523, 530].includes(status) ? "unavailable" : "failing";
 
 const STATUSES: Readonly<Record<number, FailureKind>> = {
   401: "wrong-key",

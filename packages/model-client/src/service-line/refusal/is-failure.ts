@@ -6,8 +6,9 @@ export function isFailure(said: unknown): boolean {
   if (!isRecord(said)) return false;
   if (said["error"]) return true;
   if (Object.values(protocolAdapters).some(({ hasFailed }) => hasFailed?.(said))) return true;
-  const { base_resp: outcome, Response: answered, error_msg: words } = said;
+  const { base_resp: outcome, header, Response: answered, error_msg: words } = said;
   if (isRecord(outcome) && outcome["status_code"]) return true;
+  if (isRecord(header) && header["code"]) return true;
   if (isRecord(answered) && answered["Error"]) return true;
   // Gateways have a form of their own for all that they answer.
   const { code, error_code: name = code, success, data, choices, message = said["msg"] ?? words } = said;

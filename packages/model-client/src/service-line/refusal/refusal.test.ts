@@ -22,9 +22,13 @@ const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> 
   ],
   busy: [
     [429, error("The engine is currently overloaded, please try again later", "engine_overloaded_error")],
+    [200, { choices: [{ delta: {}, finish_reason: "insufficient_system_resource" }] }],
     [429, error("当前分组负载已饱和，请稍后再试，或升级账户以提升服务质量。", "billing_not_active")],
   ],
-  failing: [[500, error("openai_error", "bad_response_status_code")]],
+  failing: [
+    [500, error("openai_error", "bad_response_status_code")],
+    [200, { choices: [{ delta: {}, finish_reason: "error" }] }],
+  ],
   unavailable: [[502, error("Provider returned error", "", 502)]],
   "given-up": [[524, "error code: 524"]],
   "no-money": [
