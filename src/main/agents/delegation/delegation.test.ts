@@ -123,11 +123,12 @@ function start({
       call("delegate_agent", { task: `做${title}`, title, presetReference, ...more }),
     told,
     /** The person speaks with a child, and its turn ends so. */
-    async speakWith(title: string, completion: Partial<RunCompletion> = {}) {
+    async speakWith(title: string, completion: Partial<RunCompletion> = {}, meanwhile = () => {}) {
       const session = [...records.values()].find((each) => each.title === title)!;
       const stop = new AbortController().signal;
       const turn = { session, request: { initiator: "user" }, runId: "再来", isWord: true, stop };
       const hooks = await delegations.companion.begin(turn as never);
+      meanwhile();
       const content = [{ type: "text" as const, text: `${title}又好了` }];
       const messages = [{ type: "assistant" as const, message: { content } }];
       const common = { sessionId: session.id, runId: "再来", messages, stoppedByUser: false };
@@ -277,7 +278,8 @@ test.each([
     wakes.push(bench.wakes.length);
     await bench.speakWith("甲", { outcomeStatus: "failed" });
     wakes.push(bench.wakes.length);
-    await bench.speakWith("甲");
+    // A stop of the parent is not meant for that.
+    await bench.speakWith("甲", {}, () => bench.delegations.stopChildren("parent"));
     wakes.push(bench.wakes.length);
     expect(wakes).toEqual(counts);
     if (counts[2] > counts[1]) expect(bench.wakes.at(-1)).toMatch(/已完成\n- 用户在这个子会话里让它继续[^]*甲又好了/);

@@ -42,7 +42,10 @@ export function createDelegations(ports: DelegationPorts) {
   const subtasksOf = (parentId: string) => records.current(parentId).filter(({ isSubtask }) => isSubtask);
 
   function stopChildren(parentId: string): void {
-    const running = subtasksOf(parentId).filter((each) => isRunning(each) && each.cancelRequested === undefined);
+    // What the person has begun in a child themselves is no work of the parent's.
+    const running = subtasksOf(parentId).filter(
+      (each) => isRunning(each) && each.cancelRequested === undefined && !each.isWithPerson,
+    );
     for (const delegation of running) workers.stop(delegation, "parent_cancel");
     if (running.length > 0) console.info(`[协作] 已级联停止 ${running.length} 个协作子会话 (父会话: ${parentId})`);
   }
