@@ -82,6 +82,16 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     expect((await texts()).at(-1)).toContain("/goal 再写一份");
     await host.page.call("agent:goal-clear", sessionId);
 
+    // Nor does the host's sudden end leave its command out.
+    const heard = host.asked().length;
+    provider.play({ steps: ["silence"] });
+    await host.send("看看目录");
+    await until(() => host.asked().length > heard);
+    await host.page.call("agent:goal-start", sessionId, "写第三份");
+    await host.restart({ isKilled: true });
+    await until(async () => (await texts()).some((line) => line.includes("/goal 写第三份")));
+    await host.page.call("agent:goal-clear", sessionId);
+
     // The goal needs the person, says so in their todos, and goes on when they have answered.
     provider.play({ steps: [{ say: "先看看" }, { waitMs: 1000 }, { say: "看完了" }] });
     const talk = await host.send("看看目录");
@@ -133,7 +143,7 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     expect(await host.page.call("agent:goal-get", sessionId)).toBeNull();
     const { live, history } = await host.page.call("agent:goal-overview");
     expect(live).toEqual([]);
-    expect(history.map(({ goal }) => goal.goal)).toEqual(["连上数据库", "再写一份", "写一份说明"]);
+    expect(history.map(({ goal }) => goal.goal)).toEqual(["连上数据库", "写第三份", "再写一份", "写一份说明"]);
     expect(JSON.parse(readFileSync(layout.goalsPath, "utf8")).goals).toEqual([]);
 
     // An agent may set one up itself where the person wants that, and says nothing in their name.

@@ -1,6 +1,7 @@
 /** `goals.json`: the goals of this root's sessions, and those that have ended. */
 import { assertHere, createJsonDocument, DocumentRefusal } from "@riziro/storage/files";
 import { isRecord, type EveryField } from "@riziro/shared";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 import {
   canTransitionGoalStatus,
   GOAL_REASON_CODES,
@@ -105,6 +106,8 @@ interface GoalsDocument {
   history: AgentGoal[];
   /** Entries that are no goals. They take no other along, and stay for who can tell what they were. */
   unreadable?: unknown[];
+  /** By session, what its conversation is still to hold. */
+  unsaid?: Record<string, SDKMessage[]>;
 }
 
 function parse(stored: unknown): GoalsDocument {
@@ -121,7 +124,8 @@ function parse(stored: unknown): GoalsDocument {
       return data ? [data as AgentGoal] : [];
     });
   const [goals, history] = [goalsIn(stored.goals), goalsIn(stored.history)];
-  return { version: VERSION, goals, history, ...(unreadable.length > 0 && { unreadable }) };
+  const unsaid = isRecord(stored.unsaid) && { unsaid: stored.unsaid as GoalsDocument["unsaid"] };
+  return { version: VERSION, goals, history, ...(unreadable.length > 0 && { unreadable }), ...unsaid };
 }
 
 /**
@@ -174,6 +178,12 @@ export function openGoalsFile(path: string) {
     /** The one that ended last stands last. */
     archived: (): readonly AgentGoal[] => value.history,
     saveLive: (goals: AgentGoal[]) => write({ goals }),
+    unsaid: (): Readonly<Record<string, SDKMessage[]>> => value.unsaid ?? {},
+    saveUnsaid(sessionId: string, messages: SDKMessage[]): void {
+      const { [sessionId]: before, ...others } = value.unsaid ?? {};
+      if (before || messages.length > 0)
+        write({ unsaid: messages.length > 0 ? { ...others, [sessionId]: messages } : others });
+    },
     archive(goal: AgentGoal): void {
       const isOther = ({ id }: AgentGoal) => id !== goal.id;
       write({

@@ -166,20 +166,19 @@ export function createGoals(ports: GoalsPorts) {
     runner.noteTold(sessionId);
   }
 
-  /** By session, what is still to be said: a turn that runs has no place between a tool's call and its result. */
-  const unsaid = new Map<string, SDKMessage[]>();
+  /** What comes while a turn runs is said later: it has no place between a tool's call and its result. */
   function say(sessionId: string, ...messages: SDKMessage[]): void {
-    const all = [...(unsaid.get(sessionId) ?? []), ...messages];
-    unsaid.delete(sessionId);
-    if (!runs.isReady(sessionId)) unsaid.set(sessionId, all);
-    else if (all.length > 0) sessions.appendMessages(sessionId, all);
+    const all = [...(file().unsaid()[sessionId] ?? []), ...messages];
+    const isReady = runs.isReady(sessionId);
+    if (isReady && all.length > 0) sessions.appendMessages(sessionId, all);
+    file().saveUnsaid(sessionId, isReady ? [] : all);
   }
   /** The turn has said its last: what waited for that need not wait for the goal, which may rest. */
   function sayRest(sessionId: string): void {
-    const rest = unsaid.get(sessionId);
-    unsaid.delete(sessionId);
+    const rest = opened?.unsaid()[sessionId];
     if (!rest) return;
     sessions.appendMessages(sessionId, rest);
+    file().saveUnsaid(sessionId, []);
     // Windows read the conversation again when they hear of a goal.
     if (runner.get(sessionId)) runner.tellAgain(sessionId);
   }
@@ -307,6 +306,7 @@ export function createGoals(ports: GoalsPorts) {
     restore(): void {
       for (const goal of open().list()) {
         try {
+          sayRest(goal.sessionId);
           tellCutOff(goal);
         } catch (error) {
           console.error("[goal] 中断的 Goal 没能告知:", error);
