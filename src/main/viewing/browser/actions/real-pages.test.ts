@@ -209,6 +209,22 @@ test("a page says that something in it is not saved, and stays as it is", async 
   await read("onbeforeunload = null");
 });
 
+test("an agent closes no page in which the person has just chosen to stay", async () => {
+  const { fill } = await open("/form");
+  const page = await browser.shownPage();
+  await fill("留言", "写到一半");
+  Object.defineProperty(page.web, "usedAt", { value: performance.now(), configurable: true });
+  const { actions, target } = browser;
+  const { tabId } = actions.listTabs().tabs[0]!;
+  for (const leave of [() => actions.navigate(target, `${site.url}/late`), () => actions.closeTab(target, tabId)]) {
+    const left = expect(leave()).rejects.toThrow("用户选择留在这个网页");
+    await expect.poll(() => page.dialogs.pending?.type, { timeout: 5000 }).toBe("beforeunload");
+    page.dialogs.cancel();
+    await left;
+  }
+  await page.web.devtools.send("Runtime.evaluate", { expression: "onbeforeunload = null" });
+});
+
 test("a menu opens when the pointer rests on it", async () => {
   const { actions, target } = browser;
   expect((await open("/menu")).lines).toEqual(["text 产品"]);

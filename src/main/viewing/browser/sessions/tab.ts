@@ -93,7 +93,8 @@ export const emptyPage: Omit<BrowserTabState, "tabId" | "openedByAgent" | "audib
 /** A browser may have to start first. */
 const CONNECT_LIMIT_MS = 60_000;
 const LOAD_PATIENCE_MS = 4000;
-const CLOSE_PATIENCE_MS = 1000;
+const CLOSE_PATIENCE_MS = 700;
+const CLOSE_TRIES = 3;
 /** Whoever writes a long text rests now and then. */
 const WRITING_LIMIT_MS = 120_000;
 
@@ -303,8 +304,12 @@ export function createTab(
       const page = connection?.live;
       if (!page) return false;
       if (page.dialogs.pending) return page.dialogs.pending.type === "beforeunload";
-      page.web.devtools.tell("Page.close");
-      await until(() => page.web.isClosed || page.dialogs.pending !== null, CLOSE_PATIENCE_MS);
+      const isDecided = () => page.web.isClosed || page.dialogs.pending !== null;
+      // Whoever has just chosen to stay would lose the page: the browser forgets the wish until its last question has gone.
+      for (let tries = 0; tries < CLOSE_TRIES && !isDecided(); tries++) {
+        page.web.devtools.tell("Page.close");
+        await until(isDecided, CLOSE_PATIENCE_MS);
+      }
       return page.dialogs.pending !== null;
     },
     rest: () => connection?.end(),
