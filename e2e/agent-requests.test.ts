@@ -3,7 +3,7 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { askedCommand } from "../tools/testing/asked-command";
-import { bannerOf, bash, reply, turnHasEnded } from "./frame/agent";
+import { bannerOf, bash, isRead, reply, turnHasEnded } from "./frame/agent";
 import { composerOf, editorOf, lastAsked, send } from "./frame/chat";
 import { test } from "./frame/test";
 
@@ -195,6 +195,7 @@ test("what is written below a question or a plan answers it, unless it was begun
   await send(page, "只要利润");
   await bannerOf(page).getByRole("heading", { name: "第一版" }).waitFor();
   expect(lastAsked(provider)).toMatch(/列表.*只要利润/);
+  await isRead(page);
   await send(page, "/srv/data 请先备份");
   await bannerOf(page).getByRole("heading", { name: "第二版" }).waitFor();
   expect(lastAsked(provider)).toContain("/srv/data 请先备份");

@@ -1,7 +1,12 @@
+import { existsSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
+import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
-import { askAgent, reply, sessionInFront } from "./frame/agent";
-import { composerOf, editorOf, messagesOf } from "./frame/chat";
+import { pptxWith } from "../tools/sample-files/pptx";
+import { askedCommand } from "../tools/testing/asked-command";
+import { createRandom } from "../tools/testing/random";
+import { askAgent, bannerOf, bash, reply, sessionInFront, turnHasEnded } from "./frame/agent";
+import { composerOf, editorOf, messagesOf, send } from "./frame/chat";
 import { test } from "./frame/test";
 
 /** As a quick hand does it. */
@@ -93,4 +98,119 @@ test("whoever has gone on writing is not led away by what they had asked for: it
   await messagesOf(page, "assistant").last().hover();
   await fork.click();
   await expect.poll(() => sessionInFront(page)).not.toBe(sessionId);
+});
+
+test("a press is for what was there before: nothing is allowed, sent or opened that has come under a resting pointer", async ({
+  startAgent,
+}) => {
+  const { page, provider, cwd } = await startAgent({ permissionMode: "auto" });
+  const banner = bannerOf(page);
+  const allow = banner.getByRole("button", { name: "允许", exact: true });
+  provider.play(reply(bash(askedCommand("first"))), reply(bash(askedCommand("second"))), reply({ say: "好了" }));
+  await send(page, "开始");
+  await allow.hover();
+  const { x, y, width, height } = (await allow.boundingBox())!;
+  // Somebody else is quicker, and the next request takes the place of the first.
+  await page.evaluate(async () => {
+    const [request] = (await window.desktopAPI.getPendingRequests()).permissions;
+    await window.desktopAPI.respondPermission({ ...request!, behavior: "allow", alwaysAllow: false });
+  });
+  await banner.getByText(askedCommand("second"), { exact: true }).waitFor();
+  expect(await allow.boundingBox()).toEqual({ x, y, width, height });
+  await page.mouse.down();
+  await page.mouse.up();
+  await page.waitForTimeout(300);
+  expect(existsSync(path.join(cwd, "second"))).toBe(false);
+  // After a look it is meant.
+  await page.waitForTimeout(300);
+  await page.mouse.down();
+  await page.mouse.up();
+  await expect.poll(() => existsSync(path.join(cwd, "second"))).toBe(true);
+  await turnHasEnded(page);
+});
+
+test("the text that somebody is changing stays under their hands when an agent moves its file", async ({
+  startAgent,
+}) => {
+  const { page, cwd } = await startAgent({ project: true });
+  writeFileSync(path.join(cwd, "notes.txt"), "第一行\n");
+  await page.keyboard.press("ControlOrMeta+Shift+B");
+  const panel = page.getByRole("complementary", { name: "文件面板" });
+  await panel.getByRole("button", { name: "项目", exact: true }).click();
+  await panel.getByRole("treeitem", { name: "notes.txt", exact: true }).click();
+  const text = page.getByRole("textbox", { name: "notes.txt" });
+  await text.getByText("第一行").click();
+  await page.keyboard.press("End");
+  await compose(page, ["wo", "我"]);
+  mkdirSync(path.join(cwd, "archive"));
+  renameSync(path.join(cwd, "notes.txt"), path.join(cwd, "archive/notes.txt"));
+  for (let word = 0; word < 8; word++) await compose(page, ["hai", "还"], ["zai", "在"], ["xie", "写"]);
+  expect(await text.innerText()).toContain(`第一行我${"还在写".repeat(8)}`);
+  await page.getByText("你正在写的内容还在这里").waitFor();
+});
+
+/** `TYPED_WORDS=400` writes for minutes. */
+const typedWords = Number(process.env.TYPED_WORDS ?? 60);
+
+test("every letter of somebody who types without a pause is where it was meant to be, whatever agents do around them", async ({
+  startAgent,
+}) => {
+  const { page, provider, sessionId, cwd } = await startAgent({ runtime: "claude", permissionMode: "auto" });
+  const random = createRandom(typedWords);
+  writeFileSync(path.join(cwd, "deck.pptx"), pptxWith({ colour: "ff0000", text: "季度汇报" }));
+  const question = {
+    question: "删掉旧的？",
+    header: "旧的",
+    multiSelect: false,
+    options: ["删", "留"].map((label) => ({ label, description: label })),
+  };
+  const deeds = [
+    () => ({
+      steps: [{ waitMs: 200 }, { call: "mcp__agent-preview__open_file_preview", with: { filePath: "deck.pptx" } }],
+    }),
+    () => ({ steps: [{ waitMs: 300 }, bash(askedCommand("done"))] }),
+    () => ({ steps: [{ waitMs: 500 }, { call: "AskUserQuestion", with: { questions: [question] } }] }),
+    () => ({ steps: [{ waitMs: 600 }, { say: "先到这里。" }] }),
+    () => ({ refusal: { status: 400, message: "没有这个模型" } }),
+  ];
+  for (let count = 0; count < typedWords; count++) provider.play(deeds[count % deeds.length]!());
+  await send(page, "开始");
+  await messagesOf(page, "user").filter({ hasText: "开始" }).waitFor();
+
+  let isTyping = true;
+  /** Others answer what is asked, send the agent on, and open and delete sessions. */
+  const others = (async () => {
+    for (let turn = 0; isTyping; turn++) {
+      await page.waitForTimeout(400 + random.below(600));
+      await page.evaluate(
+        async ([id, turn]) => {
+          const { desktopAPI } = window;
+          const { permissions, askUsers } = await desktopAPI.getPendingRequests();
+          for (const request of permissions)
+            await desktopAPI.respondPermission({ ...request, behavior: "deny", alwaysAllow: false });
+          for (const request of askUsers)
+            await desktopAPI.respondAskUser({ ...request, answers: { "删掉旧的？": "留" } });
+          const made = await desktopAPI.createAgentSession();
+          if (turn % 2) await desktopAPI.deleteAgentSession(made.id);
+          // It refuses while the agent is at work.
+          await desktopAPI.sendAgentMessage({ sessionId: id, userMessage: `第 ${turn} 次` }).catch(() => {});
+        },
+        [sessionId, turn] as const,
+      );
+    }
+  })();
+  let written = "";
+  for (let count = 0; count < typedWords; count++) {
+    if (count % 4 === 3) {
+      await write(page, `${count} `);
+      written += `${count} `;
+    } else {
+      await compose(page, ["zi", `字${count}`]);
+      written += `字${count}`;
+    }
+  }
+  isTyping = false;
+  await others;
+  expect((await editorOf(page).innerText()).replaceAll("\u00a0", " ").trim()).toBe(written.trim());
+  expect(existsSync(path.join(cwd, "done"))).toBe(false);
 });

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
-import { askAgent, bannerOf, sessionInFront } from "./frame/agent";
+import { askAgent, bannerOf, isRead, sessionInFront } from "./frame/agent";
 import { messagesOf, send } from "./frame/chat";
 import { test } from "./frame/test";
 
@@ -61,6 +61,8 @@ test.for(["pi", "claude"] as const)(
     ] as const) {
       await graph.getByRole("button", { name: deed }).click();
       await expect.poll(() => statusOf("合成一份手册")).toBe(status);
+      // The next button stands in the same place, and is pressed by who has seen it.
+      await isRead(page);
     }
     await graph.getByRole("button", { name: "关闭", exact: true }).last().click();
     await page.keyboard.press("Escape");

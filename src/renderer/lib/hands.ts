@@ -21,7 +21,7 @@ export interface NotedPlace {
 
 let acts = 0;
 let lastTarget: Element | null = null;
-let [begunAt, lastKeyAt] = [-Infinity, -Infinity];
+let [begunAt, lastKeyAt, lastActAt] = [-Infinity, -Infinity, -Infinity];
 let isComposing = false;
 /** The last key was to do something, not to write. */
 let wasCommand = false;
@@ -46,7 +46,7 @@ function onKey(event: KeyboardEvent): void {
   if (hasPaused || wasCommand || (key === "Escape" && leadsOn)) begunAt = timeStamp;
   wasCommand = isChord || leadsOn;
   wasEnter = key === "Enter" && !event.isComposing;
-  lastKeyAt = timeStamp;
+  lastActAt = lastKeyAt = timeStamp;
 }
 
 /** Dictation, palettes of signs and handwriting write without a key. */
@@ -55,12 +55,13 @@ function onInput({ target, timeStamp }: Event): void {
   if (isComposing || !isEditable(target) || timeStamp - lastKeyAt < ofKeyMs) return;
   acts++;
   if (timeStamp - lastKeyAt > PAUSE_MS || wasCommand) begunAt = timeStamp;
-  [lastKeyAt, wasCommand] = [timeStamp, false];
+  lastActAt = lastKeyAt = timeStamp;
+  wasCommand = false;
 }
 
 function onCompose({ type, timeStamp }: Event): void {
   isComposing = type !== "compositionend";
-  lastKeyAt = timeStamp;
+  lastActAt = lastKeyAt = timeStamp;
 }
 
 /** What has gone takes its composition along, at times without a word. */
@@ -77,11 +78,9 @@ function onWindowLeft({ target }: Event): void {
 
 function onPress(event: Event): void {
   noteAct(event);
+  lastActAt = event.timeStamp;
   lastKeyAt = -Infinity;
 }
-
-/** What is typed in there nobody hears. */
-const isInFrame = () => document.hasFocus() && document.activeElement instanceof HTMLIFrameElement;
 
 /** To be called before anything else listens in the window. */
 export function followHands(page: Window = window): void {
@@ -138,16 +137,28 @@ export async function wordIsWritten(): Promise<void> {
   }
 }
 
-/** Calls back once nobody has typed or pressed anything for so long. The returned function gives that up. */
+/** Whoever has left a sentence alone for so long looks at the window before they go on with it. */
+const AWAY_MS = 5 * 60_000;
+const LOOK_AGAIN_MS = 1_000;
+
+/** The field in which they are has words in it. What is written in a frame or for a program nobody knows here. */
+function hasBegunText(): boolean {
+  const place = document.activeElement;
+  if (!place || place instanceof HTMLIFrameElement || place.closest(OF_PROGRAM)) return place !== null;
+  return isEditable(place) && Boolean((place as HTMLInputElement).value ?? place.textContent);
+}
+
+/**
+ * For what opens by itself and takes the keys: calls back once nobody has typed or pressed anything for so long, and
+ * nobody is in the middle of a sentence. The returned function gives that up.
+ */
 export function whenHandsRest(ms: number, then: () => void): () => void {
-  let seen = acts;
-  let timer = window.setTimeout(look, ms);
+  let timer: number | undefined;
   function look(): void {
-    const restingMs = performance.now() - lastKeyAt;
-    if (seen === acts && !isComposing && !isInFrame() && restingMs >= ms) return then();
-    const waitMs = seen === acts && restingMs < ms ? ms - restingMs : ms;
-    seen = acts;
-    timer = window.setTimeout(look, waitMs);
+    const leftMs = (hasBegunText() ? AWAY_MS : ms) - (performance.now() - lastActAt);
+    if (leftMs <= 0 && !isComposing) return then();
+    timer = window.setTimeout(look, Math.min(Math.max(leftMs, 0) + 1, LOOK_AGAIN_MS));
   }
+  look();
   return () => clearTimeout(timer);
 }

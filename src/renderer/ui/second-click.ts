@@ -1,4 +1,8 @@
+import { watchUnderPointer } from "./under-pointer";
+
 /**
+ * A press is for what the person has seen there (`under-pointer.ts`), and not for what has just come.
+ *
  * People double-click by habit. The second half is only for what the first one has hit: not for the row that has moved
  * up, for the button that has taken the place of another, nor for a dialog that has just opened under the pointer.
  *
@@ -48,6 +52,8 @@ export function ignoreStraySecondClicks(page: Window = window): void {
   let latest: Press | undefined;
   let sinceLastMs = Infinity;
   let isStray = false;
+  let isUnseen = false;
+  const pointer = watchUnderPointer(page);
 
   const stop = (event: Event) => {
     event.stopImmediatePropagation();
@@ -56,28 +62,32 @@ export function ignoreStraySecondClicks(page: Window = window): void {
 
   function onPointerDown(event: PointerEvent): void {
     const { timeStamp: at, clientX: x, clientY: y, button } = event;
-    isStray = false;
     const before = latest;
+    isUnseen = button === 0 && !pointer.isSeen(event);
+    isStray = isUnseen;
     const control = controlAt(event);
     latest = { control, holder: control?.parentElement ?? null, name: nameOf(control), at, x, y };
     sinceLastMs = before ? at - before.at : Infinity;
     const isSecond =
       before && button === 0 && at - before.at < LATEST_MS && Math.hypot(x - before.x, y - before.y) <= FARTHEST;
+    if (isUnseen) return event.stopImmediatePropagation();
     // Only the event that follows tells for certain. But a press beside a dialog closes that already here.
     if (isSecond && first?.control && !control) event.stopImmediatePropagation();
   }
 
   function onMouse(event: MouseEvent): void {
-    if (event.type === "mousedown") {
+    if (event.type === "mousedown" && isUnseen) first = undefined;
+    else if (event.type === "mousedown") {
       const control = controlAt(event);
       // A third press belongs to the first one too.
-      if (event.detail <= 1 || event.button !== 0) first = latest;
-      else if (first) isStray = !isMeant(control, first, sinceLastMs);
+      if (event.detail > 1 && event.button === 0) isStray = !first || !isMeant(control, first, sinceLastMs);
+      if (event.detail <= 1 || event.button !== 0 || !first) first = latest;
     }
     // A click without a press comes from the keys, from a screen reader or from the page itself.
     if (isStray && (event.type !== "click" || event.detail > 0)) stop(event);
   }
 
   page.addEventListener("pointerdown", onPointerDown, true);
+  page.addEventListener("pointerup", (event) => isUnseen && event.stopImmediatePropagation(), true);
   for (const type of ["mousedown", "mouseup", "click", "dblclick"] as const) page.addEventListener(type, onMouse, true);
 }

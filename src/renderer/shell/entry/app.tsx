@@ -1,7 +1,7 @@
 import { useAtom, useStore } from "jotai";
 import { lazy, Suspense, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
-import { notePlace } from "../../lib/hands";
+import { notePlace, whenHandsRest } from "../../lib/hands";
 import { openHere, conversationsAtom, type Store } from "../../state";
 import { coachTourOpenAtom, onboardingReplayAtom } from "../../state/guide/guide";
 import { followAppSettings } from "../../state/settings/app-settings";
@@ -49,19 +49,19 @@ export function App() {
   useEffect(() => followAppSettings(store), [store]);
 
   useEffect(() => {
-    let tour: number | undefined;
+    let giveUp = () => {};
     settingsAtStart.then(
       ({ onboardingCompleted, coachTourVersion = 0 }) => {
         setPhase(phaseAtStart);
         if (!onboardingCompleted || coachTourVersion >= COACH_TOUR_VERSION) return;
-        tour = window.setTimeout(() => store.set(coachTourOpenAtom, true), TOUR_DELAY_MS);
+        giveUp = openTourAfter(store, TOUR_DELAY_MS);
       },
       (error: unknown) => {
         console.error("[App] 初始化失败:", error);
         setPhase(phaseAtStart);
       },
     );
-    return () => clearTimeout(tour);
+    return () => giveUp();
   }, [store]);
 
   // The sheet fades while all that has been drawn begins its work.
@@ -106,6 +106,16 @@ export function App() {
   );
 }
 
+/** Whoever has begun to work by then is not interrupted. */
+function openTourAfter(store: Store, ms: number): () => void {
+  let giveUp = () => {};
+  const timer = window.setTimeout(() => (giveUp = whenHandsRest(ms, () => store.set(coachTourOpenAtom, true))), ms);
+  return () => {
+    clearTimeout(timer);
+    giveUp();
+  };
+}
+
 async function openWelcomeConversation(store: Store): Promise<void> {
   const place = notePlace();
   try {
@@ -113,7 +123,7 @@ async function openWelcomeConversation(store: Store): Promise<void> {
     if (!conversation) return;
     store.set(conversationsAtom, (all) => [conversation, ...all.filter(({ id }) => id !== conversation.id)]);
     openHere(store, { type: "chat", sessionId: conversation.id, title: conversation.title }, place);
-    window.setTimeout(() => store.set(coachTourOpenAtom, true), TOUR_AFTER_WELCOME_MS);
+    openTourAfter(store, TOUR_AFTER_WELCOME_MS);
   } catch (error) {
     console.error("[App] 创建欢迎对话失败:", error);
   }

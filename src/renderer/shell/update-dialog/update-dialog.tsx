@@ -1,8 +1,9 @@
 import type { UpdateStatus } from "@riziro/shared/messages";
 import { useAtom } from "jotai";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { formatBytes } from "../../lib/format-bytes";
+import { whenHandsRest } from "../../lib/hands";
 import { useAction } from "../../lib/use-action";
 import { version as runningVersion } from "../../lib/version";
 import { builtinNotesOf, followUpdates, updateStatusAtom } from "../../state/updates/updates";
@@ -21,16 +22,18 @@ const SETTLING_MS = 800;
 export function UpdateDialog() {
   const [status, setStatus] = useAtom(updateStatusAtom);
   const [dialog, setDialog] = useState<DialogState>({ isOpen: false });
-  const isQuiet = useQuiet();
   const isSettled = useSettled(status.status);
   const notes = useNotes(dialog.version, status);
   const install = useAction("没能重启", desktopAPI.updater.quitAndInstall);
 
   useEffect(() => followUpdates(setStatus), [setStatus]);
-  if (isQuiet || dialog.isOpen) {
-    const next = afterStatus(dialog, status);
-    if (next !== dialog) setDialog(next);
-  }
+  const next = afterStatus(dialog, status);
+  if (next !== dialog && (dialog.isOpen || !next.isOpen)) setDialog(next);
+  const wantsToOpen = next.isOpen && !dialog.isOpen;
+  useEffect(() => {
+    if (wantsToOpen) return whenHandsRest(QUIET_MS, () => setDialog((now) => afterStatus(now, status)));
+    return undefined;
+  }, [wantsToOpen, status]);
 
   const { version } = dialog;
   function close(): void {
@@ -131,25 +134,6 @@ function useNotes(version: string | undefined, status: UpdateStatus): string | u
   }, [version]);
   const offered = "releaseNotes" in status && status.version === version ? status.releaseNotes : undefined;
   return (builtin?.version === version && builtin?.notes) || offered;
-}
-
-/** False while somebody types. */
-function useQuiet(): boolean {
-  const [isQuiet, setIsQuiet] = useState(true);
-  const timer = useRef<number>(undefined);
-  useEffect(() => {
-    const hear = () => {
-      setIsQuiet(false);
-      clearTimeout(timer.current);
-      timer.current = window.setTimeout(() => setIsQuiet(true), QUIET_MS);
-    };
-    window.addEventListener("keydown", hear, true);
-    return () => {
-      clearTimeout(timer.current);
-      window.removeEventListener("keydown", hear, true);
-    };
-  }, []);
-  return isQuiet;
 }
 
 function useSettled(value: string): boolean {

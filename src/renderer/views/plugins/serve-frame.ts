@@ -3,6 +3,7 @@ import type { PluginView } from "@riziro/shared/messages";
 import type { FrameNews, FrameQuestion, PluginPagePushName } from "@riziro/shared/plugins";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { PAUSE_MS, whenHandsRest } from "../../lib/hands";
 import { hearFrame } from "../../lib/hear-frame";
 
 /** After its file has loaded. Each begins with a script of ours, which speaks at once. */
@@ -40,6 +41,9 @@ export function serveFrame(
     const isAfterClick = navigator.userActivation.isActive && document.activeElement === frame;
     try {
       count(JSON.stringify(args));
+      // A window that opens by itself takes the keys.
+      if (/^window\.floating\.(?:open|show)$/.test(name) && !isAfterClick)
+        await new Promise<void>((resolve) => whenHandsRest(PAUSE_MS, resolve));
       tell({ answer, value: await desktopAPI.askForPlugin(id, name, args, isAfterClick) });
     } catch (error) {
       tell({ answer, failure: failureText(error) });

@@ -9,7 +9,7 @@ import { OpeningNotice } from "../../ui/opening-notice";
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { StatusNotice } from "../../ui/status-notice";
 import { cacheKeyOf, keepContent, keptContent } from "./content/preview-cache";
-import { DeniedFile, MissingFile, MovedNotice, UnshownFile } from "./content/unavailable-file";
+import { DeniedFile, HeldNotice, MissingFile, MovedNotice, UnshownFile } from "./content/unavailable-file";
 import { DirectoryBrowser } from "./directory/directory-browser";
 import { Findable } from "./find/findable";
 import { FileMenuArea } from "./frame/file-menu-area";
@@ -17,6 +17,7 @@ import { getPreviewFilePath } from "./frame/preview-paths";
 import { usePreviewAccess } from "./frame/use-preview-access";
 import { PreviewTools, type PreviewViewProps } from "./preview-view";
 import { previewViews } from "./preview-views";
+import { useDraft } from "./text/use-draft";
 
 const DiffView = lazy(async () => ({ default: (await import("./diff/diff-view")).DiffView }));
 
@@ -103,8 +104,16 @@ function FileContent({ version, ...props }: FileContentProps) {
     shown.current = version;
   }, [version, reload]);
 
+  const { draft } = useDraft({ filePath, sessionId: access.sessionId });
+  const latest = value ?? (isLoading ? (keptContent(key)?.value as typeof value) : null);
+  const [lastThere, setLastThere] = useState<typeof latest>(null);
+  if (latest?.kind === "file" && !latest.isMoved && latest !== lastThere) setLastThere(latest);
+  const hasGone = latest?.kind === "missing" || (latest?.kind === "file" && latest.isMoved === true);
+  // Whoever is changing it goes on, with the same text under their hands.
+  const isHeld = hasGone && draft !== undefined && lastThere !== null;
+  const found = isHeld ? lastThere : latest;
+
   if (failure) return <StatusNotice message={failure} onRetry={reload} />;
-  const found = value ?? (isLoading ? (keptContent(key)?.value as typeof value) : null);
   switch (found?.kind) {
     case undefined:
       return isLoading ? <OpeningNotice /> : null;
@@ -120,6 +129,7 @@ function FileContent({ version, ...props }: FileContentProps) {
       const { revision, size, isMoved, path } = found;
       return (
         <div className="flex h-full flex-col">
+          {isHeld && <HeldNotice filePath={filePath} access={access} onRetry={reload} />}
           {isMoved && <MovedNotice path={path} filePath={filePath} access={access} onRetry={reload} />}
           <div className="min-h-0 flex-1">
             {View ? (

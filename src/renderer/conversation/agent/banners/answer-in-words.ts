@@ -2,9 +2,10 @@ import type { AskUserRequest, ExitPlanModeRequest } from "@riziro/shared/message
 import { optionsIn, verdictIn } from "@riziro/shared/permissions";
 import { draftOfMessage, messageOfDraft } from "@riziro/shared/quotes";
 import { atom, useAtomValue, useStore } from "jotai";
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { aloud } from "../../../lib/aloud";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { NOTICING_MS, writingSince } from "../../../lib/hands";
 import type { Store } from "../../../state";
 import { agentStateOf, noteAsking, removeRequest } from "../../../state/agents";
 import { putBack, type DraftAtom } from "../../composer/draft";
@@ -13,18 +14,31 @@ import { answersByQuestion, answerTexts, nothingAnswered } from "./question-answ
 
 /**
  * What is written below a question or a plan is meant as the answer: behind the turn it would wait for ever, since the
- * turn waits for the answer. Undefined when nothing is asked, and for a text that was begun before that came.
+ * turn waits for the answer. Undefined when nothing is asked, and for a text that was begun before anybody could read that.
  */
 export function useAnswerInWords(sessionId: string, draft: DraftAtom) {
   const store = useStore();
   const { questions, plans } = useAtomValue(agentStateOf(sessionId).requests);
   const request = questions[0] ?? plans[0];
   const isWriting = useAtomValue(useMemo(() => atom((get) => get(draft) !== ""), [draft]));
-  const [seenId, setSeenId] = useState<string>();
-  if (!isWriting && seenId !== request?.requestId) setSeenId(request?.requestId);
-  if (!request || seenId !== request.requestId) return undefined;
+  const requestId = request?.requestId;
+  /** For which request the words in the field were begun. */
+  const [begunFor] = useState(() => atom<string>());
+  const isBegunForIt = useAtomValue(begunFor) === requestId;
+  useEffect(() => {
+    const shownAt = performance.now();
+    let wasEmpty = store.get(draft) === "";
+    return store.sub(draft, () => {
+      const isEmpty = store.get(draft) === "";
+      if (wasEmpty && !isEmpty) store.set(begunFor, writingSince() >= shownAt + NOTICING_MS ? requestId : undefined);
+      wasEmpty = isEmpty;
+    });
+  }, [store, draft, begunFor, requestId]);
+  if (!request || (isWriting && !isBegunForIt)) return undefined;
   const isQuestion = "questions" in request;
   return {
+    /** A quick hand sends before this is drawn anew. */
+    isMeant: () => store.get(begunFor) === requestId,
     placeholder: isQuestion ? "写下你的回答，发送后交给 Agent" : "写下对计划的意见，发送后交给 Agent",
     send(text: string): void {
       noteAsking(sessionId);

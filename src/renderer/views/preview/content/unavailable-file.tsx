@@ -101,6 +101,16 @@ export function DeniedFile({ filePath, access }: NamedFile) {
   );
 }
 
+/** Above the text that somebody is changing while its file goes. */
+export function HeldNotice(file: GoneFileProps) {
+  return (
+    <div className="flex shrink-0 flex-wrap items-center gap-2 border-b border-border bg-warning-soft px-4 py-1.5 text-caption">
+      <p role="status">这个文件刚被移动、改名或删除。你正在写的内容还在这里。</p>
+      <SaveDraft {...file} />
+    </div>
+  );
+}
+
 export function MovedNotice({ path, ...file }: GoneFileProps & { path: string }) {
   return (
     <div className="flex shrink-0 flex-wrap items-center gap-2 border-b border-border bg-warning-soft px-4 py-1.5 text-caption">
