@@ -501,6 +501,38 @@ test.for([
   expect(Object.fromEntries(files)).toEqual({ ...(y !== undefined && { y }), ...left });
 });
 
+test.for([1, 2, 3])("whatever an agent does alone goes back without a trace (seed %i)", async (seed) => {
+  const files = { x: "一\n二\n", y: "三\n四\n", "文档/甲": "五\n六\n", "文档/深/乙": "七\n" };
+  const bench = setUp(files);
+  let state = seed;
+  const pick = (items: readonly string[]) => items[((state = (state * 48271) % 0x7fffffff) >> 8) % items.length]!;
+  const names = [...Object.keys(files), "new", "new.bak", "备份/x", "资料/甲"];
+  const lines = () => {
+    const [f, g] = [pick(names), pick(names)];
+    return pick([
+      `cp ${f} ${g}`,
+      `mv ${f} ${g}`,
+      `cp ${f} ${f}.bak; echo ${state} >> ${f}`,
+      `sed -i.bak 1d ${f}`,
+      `cat ${f} ${g} > new`,
+      `rm ${f}; ln -s ${g} ${f}`,
+      "mkdir -p 备份; cp -r x y 文档 备份",
+      "mv 文档 资料",
+      "rm -rf 备份 文档/深",
+      "mv x t; mv y x; mv t y",
+    ]);
+  };
+  const tree = () =>
+    inShell("find . -path ./.riziro -prune -o -type f -exec sha1sum {} + -o -print | sort", { cwd: bench.project });
+  const before = tree();
+  for (let turn = 0; turn < 4; turn++)
+    await bench.turn((agent) =>
+      agent.run([lines(), lines(), lines()].map((line) => `(${line}) 2>&- || true`).join("\n")),
+    );
+  await bench.takeBack();
+  expect(tree()).toBe(before);
+});
+
 test("of two commands that each fill a new file of their own, none is cut in half", async () => {
   const bench = setUp({ story: "" });
   const fill = (name: string, count: number) => async () => {
