@@ -191,6 +191,18 @@ test.each<[string, line: string, whose: string]>([
   expect(judge(changes, { during })).toEqual(changes.map(() => whose));
 });
 
+test("a program that takes its time over each file has written the last one too, which nobody could count", async () => {
+  const names = ["a.md", "b.md", "c.md"];
+  const changes = names.map((name, place) => changeOf(name, { changedAt: (place + 1) * MINUTE, size: 100 }));
+  const written = [0, 1, 2, 3, 4].map((half) => ({
+    at: (half + 1) * 0.5 * MINUTE,
+    all: 100 * (half >> 1),
+    toDisk: 4096 * (half >> 1),
+  }));
+  const during = [await callOf("python all.py", { written })];
+  expect(judge(changes, { during })).toEqual(names.map(() => "agent's"));
+});
+
 test("a file that began with a command is wholly its work, wholly another's, or wholly in doubt", async () => {
   const [own, rival] = [await callOf("python a.py"), await callOf("python b.py")];
   const versions = ["1", "12", "123"].map(version);

@@ -57,6 +57,12 @@ export function handsIn({ sightings, inHand }: TurnEvidence) {
   const changedInQuiet = quiet.flatMap(({ changes }) => changes);
   const savedInQuiet = new Set(changedInQuiet.filter(lonelinessIn(changedInQuiet)).map(keyOf));
   const heardInHand = new Set(inHand);
+  // Of the last file, nobody has counted any more what they have written.
+  const steadyWriters = new Set(
+    sightings.flatMap(({ changes, during }) =>
+      during.filter((call) => changes.filter((change) => hasJustWritten(call, change)).length > 1),
+    ),
+  );
 
   /** The person writes in the file during the turn: it also changes when no call runs, and not with many others. */
   const isShared = (change: SeenChange) => savedInQuiet.has(keyOf(change));
@@ -91,7 +97,7 @@ export function handsIn({ sightings, inHand }: TurnEvidence) {
     const isAfter = (ms: number) => own.every(({ startedAt }) => isLongAfter(startedAt, change, ms));
     const isInHand = isShared(change) || heardInHand.has(change.absolutePath) || change.isOpen === true;
     const isOnItsOwn = isAlone(change);
-    const repeats = own.some((call) => call.command?.repeats ?? hasJustWritten(call, change));
+    const repeats = own.some((call) => call.command?.repeats ?? steadyWriters.has(call));
     // Beside a server the person goes on working, and of a new file there is no earlier version to go back to.
     if (isInBackground && isOnItsOwn && !change.before) return true;
     if (isAfter(LATE_MS)) return isInBackground || isInHand || (isOnItsOwn && !repeats);
