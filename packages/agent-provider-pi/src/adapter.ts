@@ -86,7 +86,10 @@ export function createPiAdapter({ productVersion, extractText }: PiPorts): Agent
     async function windUp(): Promise<void> {
       loop.stop();
       const isLate = await Promise.race([conducted.then(() => false), wait(WIND_UP_MS, true, { ref: false })]);
-      if (isLate) console.warn(`[Pi adapter] session.abort() 超过 3s 未 settle，转后台完成: sessionId=${sessionId}`);
+      if (isLate) {
+        console.warn(`[Pi adapter] session.abort() 超过 3s 未 settle，转后台完成: sessionId=${sessionId}`);
+        loop.abandon();
+      }
       output.emit("end");
     }
     const own: RunningQuery = { loop, stop: () => (stopping ??= windUp()) };
@@ -117,18 +120,18 @@ export function createPiAdapter({ productVersion, extractText }: PiPorts): Agent
     query,
     abort: (sessionId) => void running.get(sessionId)?.stop(),
 
-    async joinTurn(sessionId, message, { interrupt, isCurrent, onAccepted, onHeard }) {
+    async joinTurn(sessionId, message, { interrupt, isCurrent, onAccepted }) {
       const current = running.get(sessionId);
       if (!current) throw new Error("当前会话没有正在运行的 Agent");
       if (isCurrent?.() === false) throw abortError();
       await current.loop.add({
         text: textsIn(message.message.content).join("\n"),
+        uuid: message.uuid,
         manner: interrupt ? "interrupt" : message.priority === "now" ? "steer" : "follow",
         take() {
           if (isCurrent?.() === false) throw abortError();
           onAccepted?.();
         },
-        heard: onHeard,
       });
     },
 

@@ -17,7 +17,7 @@ import { provideHome } from "./test-home";
 const beforeCut = vi.hoisted(() => new Map<string, () => unknown>());
 vi.mock("../way-back/forks", async (original) => {
   const forks = await original<typeof import("../way-back/forks")>();
-  function createConversationWriter(...parts: [never, never]): ConversationWriter {
+  function createConversationWriter(...parts: Parameters<typeof forks.createConversationWriter>): ConversationWriter {
     const writer = forks.createConversationWriter(...parts);
     return {
       ...writer,

@@ -35,16 +35,14 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
       sessions.updateSession(sessionId, { permissionMode, permissionModeSource }, { isOfTurn: true }),
   });
   const offeredSkills = createOfferedSkills({ ...agentSetup.skills, callableServerName });
+  const conversations = createConversationWriter(sessions, runtimeMemories, offeredSkills.forgetTexts);
   const prompts = createPrompts({
     guidanceOf: (runtime) => adapters[runtime].guidance,
     indexOfGlobalMemory: agentSetup.memory.indexOfGlobalMemory,
     skills: offeredSkills,
     findSession: sessions.getSession,
     recentMessages: sessions.readNewest,
-    async notedSinceReply(id) {
-      const session = sessions.getSession(id);
-      return session ? runtimeMemories.notedSinceReply(session, sessions.foldersOf(id)) : "";
-    },
+    missedMessages: conversations.missedMessages,
     logPathOf: sessions.logPathOf,
   });
   const processes = createSessionProcesses({
@@ -76,7 +74,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
     approvals,
     contextUsage,
     adapters,
-    completeMemory: createConversationWriter(sessions, runtimeMemories).completeMemory,
+    conversations,
     executionEnv: environment.executionEnv,
     processes,
     reasoningCapability,
@@ -112,6 +110,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
   contextUsage.registerHandlers(desktop.messages);
   return {
     runs,
+    conversations,
     runtimeMemories,
     approvals,
     processes,

@@ -19,6 +19,7 @@ export interface Areas extends Base {
   agentSetup: ReturnType<typeof wireAgentSetup>;
   runs: ReturnType<typeof wireAgents>["runs"];
   runtimeMemories: ReturnType<typeof wireAgents>["runtimeMemories"];
+  conversations: ReturnType<typeof wireAgents>["conversations"];
   approvals: ReturnType<typeof wireAgents>["approvals"];
   contextUsage: ReturnType<typeof wireAgents>["contextUsage"];
   processes: ReturnType<typeof wireAgents>["processes"];

@@ -38,7 +38,6 @@ export function wireBackup(areas: Areas): void {
           runtimeSessionId: randomUUID(),
           file,
           lines: await readTranscript(file),
-          heardThrough: undefined,
         };
         const { sdkSessionId, piSessionFile } = await runtimeMemories.plant(memory, session, folders, adapt);
         return { sdkSessionId, ...(piSessionFile && { piSessionFile }) };

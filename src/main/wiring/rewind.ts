@@ -2,14 +2,13 @@ import { resolveSessionStorePaths } from "@riziro/storage/root";
 import { previewDir } from "../application/housekeeping/categories";
 import type { createCaptures } from "../way-back/captures";
 import { registerEarlierFiles } from "../way-back/earlier-files";
-import { createConversationWriter } from "../way-back/forks";
 import { createRepositoryWayBack } from "../workplace/git";
 import { createNoticeCompanion, createRewind, registerRewindHandlers } from "../way-back/rewind";
 import type { Areas } from "./areas";
 
 /** The way back for a session: its files through the captures, its conversation through the runtimes' own records. */
 export function wireRewind(
-  { layout, desktop, environment, sessions, files, runs, processes, runtimeMemories }: Areas,
+  { layout, desktop, environment, sessions, files, runs, processes, conversations }: Areas,
   { captures }: { captures: ReturnType<typeof createCaptures> },
 ) {
   const rewind = createRewind({
@@ -21,7 +20,7 @@ export function wireRewind(
     processes,
     toolServers: runs.toolServers,
     repositories: createRepositoryWayBack(environment.git),
-    conversations: createConversationWriter(sessions, runtimeMemories),
+    conversations,
     historyRewritten: (sessionId) => runs.emitEvent(sessionId, { type: "history_rewritten" }),
   });
   runs.addCompanion(createNoticeCompanion(sessions));

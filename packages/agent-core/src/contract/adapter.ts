@@ -41,13 +41,12 @@ export interface AgentRuntimeAdapter {
   stopSubAgent?(sessionId: string, taskId: string): Promise<void>;
   /**
    * Resolves once the running turn has taken the message. With `interrupt` the current step ends for it. A turn can end
-   * before the model has read it: `onHeard` is called when the runtime's session holds it, at the latest before the
-   * stream has ended.
+   * before the model has read it: then the runtime's record does not hold its uuid.
    */
   joinTurn(
     sessionId: string,
     message: SDKUserMessage & { uuid: string; priority: "next" | "now" },
-    options: { interrupt?: boolean; isCurrent?(): boolean; onAccepted?(): void; onHeard?(): void },
+    options: { interrupt?: boolean; isCurrent?(): boolean; onAccepted?(): void },
   ): Promise<void>;
   /** Loads what the first turn would have to wait for. It never fails, and holds nothing else up. */
   warmUp(): unknown;

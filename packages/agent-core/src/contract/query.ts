@@ -64,6 +64,8 @@ export interface AgentQueryRequest {
   sessionId: string;
   /** As the model shall read it; "/compact" alone asks for a compaction. */
   prompt: string;
+  /** Of the message in the log. Under this name the runtime's record holds the prompt. */
+  promptUuid?: string | undefined;
   /** Where the work stands, for a runtime that takes task prompts. It stands before the prompt. */
   focusBlock?: string;
   model: string;
@@ -106,8 +108,6 @@ export interface AgentQueryRequest {
 
   /** With its file, where that lies with the session. */
   onSessionId(runtimeSessionId: string, file?: string): void;
-  /** The runtime's session holds the prompt, so that later queries know it too. */
-  onPromptHeard?(): void;
   /** With how many tokens the runtime reckons for the model. */
   onContextWindow?(tokens: number): void;
   onRetry?(status: RetryStatus): void;

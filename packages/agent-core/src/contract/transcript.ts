@@ -1,4 +1,4 @@
-/** What rewinds and forks need to know of the file in which a runtime keeps a conversation: one JSON record a line. */
+/** How the file in which a runtime keeps a conversation is compared with the log, and cut: one JSON record a line. */
 import type { SDKAssistantMessage } from "@riziro/shared/agent-messages";
 import type { AgentQueryRequest } from "./query";
 
@@ -11,6 +11,8 @@ export interface TranscriptLine {
 export interface LineMeaning {
   /** It holds a reply of the model, under this name. */
   reply?: string | undefined;
+  /** It holds what was said to the model, in these messages of the log. Without a name it may still be one of them. */
+  prompts?: string[];
   /** The calls whose results it holds. */
   results?: string[];
   /** With it a compaction is whole. */

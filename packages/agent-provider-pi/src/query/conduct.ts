@@ -70,10 +70,13 @@ export async function conductQuery(request: AgentQueryRequest, ports: QueryPorts
 
   let failure: { error: unknown } | undefined;
   session.subscribe((event) => {
+    if (loop.isAbandoned()) return;
     try {
       // The library stores a message after it has told of its end: the next event finds it there.
       if (event.type !== "message_update") transcript.flush();
-      if (event.type === "message_end" && event.message.role === "user") loop.hear(event.message);
+      // The library keeps fields that it does not know, and sends them nowhere.
+      if (event.type === "message_end" && event.message.role === "user")
+        Object.assign(event.message, { promptUuids: loop.uuidsOf(event.message) });
       events.handle(event);
     } catch (error) {
       // Thrown into the library, it would come back as the model's failure.
@@ -93,8 +96,9 @@ export async function conductQuery(request: AgentQueryRequest, ports: QueryPorts
       else await compactionGuard.during(request.sessionId, () => loop.compact(session));
     } else {
       const prompt = request.focusBlock ? `${request.focusBlock}\n\n${request.prompt}` : request.prompt;
-      outcome = await loop.run(session, { text: prompt, heard: request.onPromptHeard }, taskPrompt);
+      outcome = await loop.run(session, { text: prompt, uuid: request.promptUuid }, taskPrompt);
     }
+    if (loop.isAbandoned()) return;
     try {
       if (failure) throw failure.error;
       // Stored before told.

@@ -6,6 +6,8 @@ import type { TranscriptForm, TranscriptLine } from "@riziro/agent-core/contract
 interface PiMessage {
   role?: string;
   streamUuid?: string;
+  /** The messages of the log that a message of the user is made of. */
+  promptUuids?: string[];
   toolCallId?: string;
 }
 
@@ -25,7 +27,8 @@ export const transcriptForm: TranscriptForm = {
 
   meaningOf({ type, message }) {
     if (type !== "message") return { endsCompaction: type === "compaction" };
-    const { role, streamUuid, toolCallId } = (message ?? {}) as PiMessage;
+    const { role, streamUuid, promptUuids = [], toolCallId } = (message ?? {}) as PiMessage;
+    if (role === "user") return { prompts: promptUuids };
     if (role === "toolResult" && toolCallId) return { results: [toolCallId] };
     return role === "assistant" ? { reply: streamUuid } : {};
   },

@@ -6,12 +6,12 @@ import { isNothingToCompact } from "./event-mapping";
 
 interface JoiningInput {
   text: string;
+  /** Of the message in the log. */
+  uuid: string | undefined;
   /** "interrupt" ends what runs; "steer" is read after the current step; "follow" when the agent would have ended. */
   manner: "interrupt" | "steer" | "follow";
   /** Called at the moment that the turn takes it, before anything is said in answer. What it throws refuses it. */
   take(): void;
-  /** Called when the library's session holds it. That may never come, though the turn has taken it. */
-  heard?(): void;
 }
 
 interface Waiting extends JoiningInput {
@@ -45,11 +45,12 @@ export function createTurnLoop(
   let limit: FailedEnd | undefined;
   const waiting: Waiting[] = [];
   /** By the message that the library was handed. It drops those that it has not come to. */
-  const handed = new Map<object, JoiningInput>();
+  const handed = new WeakMap<object, JoiningInput>();
   /** Of all that the next prompt, or the one that runs, is made of. */
-  let prompted: JoiningInput["heard"][] = [];
+  let prompted: JoiningInput["uuid"][] = [];
   let session: AgentSession | undefined;
   let isStopped = false;
+  let isAbandoned = false;
   let announceStop = () => {};
   const stopped = new Promise<void>((resolve) => (announceStop = resolve));
   let isClosed = false;
@@ -75,7 +76,7 @@ export function createTurnLoop(
         input.take();
         input.resolve();
         texts.push(input.text);
-        prompted.push(input.heard);
+        prompted.push(input.uuid);
       } catch (error) {
         input.reject(error);
       }
@@ -110,12 +111,12 @@ export function createTurnLoop(
 
   async function run(
     opened: AgentSession,
-    first: Pick<JoiningInput, "text" | "heard">,
+    first: Pick<JoiningInput, "text" | "uuid">,
     taskPrompt = "",
   ): Promise<"ended" | "continuation-limit"> {
     session = opened;
     heedLimits(opened);
-    prompted.push(first.heard);
+    prompted.push(first.uuid);
     const guided = (text: string) =>
       appendOutputFormatPrompt(taskPrompt ? `${taskPrompt}\n\n${text}` : text, outputFormat);
     let continuations = 0;
@@ -150,12 +151,10 @@ export function createTurnLoop(
   return {
     run,
     compact,
-    /** The library's session has got this message of the user. */
-    hear(message: object): void {
+    /** The messages of the log that the library's session gets with this message of the user. */
+    uuidsOf(message: object): string[] {
       const queued = handed.get(message);
-      if (queued) queued.heard?.();
-      else prompted.splice(0).forEach((heard) => heard?.());
-      handed.delete(message);
+      return (queued ? [queued.uuid] : prompted.splice(0)).filter((uuid) => uuid !== undefined);
     },
     /** No more input is taken. */
     close,
@@ -163,6 +162,9 @@ export function createTurnLoop(
     stopped,
     reachedLimit: () => limit,
     isStopped: () => isStopped,
+    /** Nobody hears any more what the library still has to say, and so it must not remember it either. */
+    abandon: () => void (isAbandoned = true),
+    isAbandoned: () => isAbandoned,
     isCutShort: () => isStopped || isInterrupted,
 
     stop(): void {

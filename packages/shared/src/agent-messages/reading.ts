@@ -7,13 +7,6 @@ import type { SDKAssistantMessage, SDKMessage, SDKSystemMessage, SDKTokenUsage }
 /** As the agent has read it, which can be more than the person wrote and sees. */
 export const sentTextOf = (message: SDKMessage): string | undefined => message._promptText ?? promptTextOf(message);
 
-/** Enough to know a text by; the end of a long one may lie elsewhere. */
-const KNOWN_BY = 200;
-
-/** Whether lines of a runtime's own record, each in JSON, hold what was said. */
-export const isNotedIn = (record: string, message: SDKMessage): boolean =>
-  record.includes(JSON.stringify((sentTextOf(message) ?? "").slice(0, KNOWN_BY)).slice(1, -1));
-
 /**
  * What a person wrote, or undefined for every other message: runtimes also send tool results, texts that they made up
  * and the prompts of sub-agents as messages of the user.
@@ -81,12 +74,3 @@ export const runOf = (message: SDKMessage): string | undefined =>
 /** What was used since the last message that tells of it. A turn ends with one, also when it is cut short. */
 export const usageToldBy = (message: SDKMessage): SDKTokenUsage | undefined =>
   message.type === "result" ? message.usage : message._usage;
-
-/** In a log: the conversation shows these messages as said, and the agent has not read them. Its next prompt tells them. */
-export const unheardNote = (_unheard: string[], uuid: string): SDKSystemMessage => ({
-  type: "system",
-  subtype: "unheard_messages",
-  _unheard,
-  uuid,
-  _createdAt: Date.now(),
-});

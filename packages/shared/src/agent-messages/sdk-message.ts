@@ -34,8 +34,6 @@ interface SDKMessageDetails {
   _usage?: SDKTokenUsage;
   /** What the agent read in the place of the person's words, where that was more than they. */
   _promptText?: string;
-  /** The messages that the agent had not read when its turn ended. After a crash nobody knows which these are. */
-  _unheard?: string[] | "since-last-reply";
   /** Which round of a goal it belongs to; true when nobody counted. */
   _goalIteration?: number | true;
   /** The person has changed the goal in its editor; the text says what. */
@@ -126,7 +124,6 @@ export interface SDKSystemMessage extends SDKMessageDetails {
     | "permission_denied"
     | "task_trigger"
     | "interruption_record"
-    | "unheard_messages"
     | "skill_routing_notice"
   >;
   model?: string;

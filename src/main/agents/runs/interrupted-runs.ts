@@ -16,8 +16,6 @@ export function closeInterruptedRuns(ledger: RunLedger, sessions: RunsPorts["ses
       if (!session) continue;
       const record = {
         ...interruptionRecord(label),
-        // The crash may have come between our storing a message and the runtime's.
-        _unheard: "since-last-reply" as const,
         uuid: randomUUID(),
         _createdAt: Date.now(),
       };

@@ -4,7 +4,7 @@ import type { DesktopWindow, PageMessages } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
 import type { ChannelPorts, ModelChannel } from "@riziro/model-client";
 import type { ConfigLayout } from "@riziro/storage/root";
-import type { SDKTokenUsage } from "@riziro/shared/agent-messages";
+import type { SDKMessage, SDKTokenUsage } from "@riziro/shared/agent-messages";
 import type { Channel, ChannelModel, ReasoningCapability } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import type { Presets, Prompts, ToolServer } from "../agent-setup";
@@ -81,8 +81,12 @@ export interface RunsPorts {
   contextUsage: Pick<ContextUsage, "observe" | "windowOf">;
 
   adapters: Record<AgentRuntime, AgentRuntimeAdapter>;
-  /** The runtime's own record of a session may lack what the log has, and hold what this model refuses. */
-  completeMemory(sessionId: string, modelId: string): Promise<void>;
+  /** Compares a session's log with what its runtime has noted. */
+  conversations: {
+    /** The runtime's own record may lack what the log has, and hold what this model refuses. */
+    completeMemory(sessionId: string, modelId: string): Promise<void>;
+    missedMessages(sessionId: string): Promise<SDKMessage[]>;
+  };
   executionEnv: LocalEnvironment["executionEnv"];
   processes: Pick<SessionProcesses, "openTurn">;
   reasoningCapability(provider: string, modelId: string, baseUrl?: string): Promise<ReasoningCapability | null>;

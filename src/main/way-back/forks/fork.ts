@@ -38,7 +38,7 @@ export function createForking({ sessions, memories, findChannel, historyRewritte
     const moved = await movingPaths(from.workDir, to.workDir);
     const copies: SDKMessage[] = [];
     for (const message of kept) if (copies.push(moved(message)) % MESSAGES_PER_BREATH === 0) await breathe();
-    await sessions.replaceMessages(fork.id, [...copies, ...(memory?.note ?? [])]);
+    await sessions.replaceMessages(fork.id, copies);
     // A window may have opened it while it was empty.
     historyRewritten(fork.id);
 
@@ -123,8 +123,8 @@ function messagesThrough(log: readonly SDKMessage[], uuid: string | undefined): 
     console.info(`[Agent 会话] fork 目标消息 ${uuid} 属于 sub-agent，自动回溯到主线消息 ${log[last]!.uuid}`);
   }
   // A call goes with its result, and a turn with the word that it has ended.
-  const end = log.findIndex(
-    (message, place) => place > last && message.type !== "result" && resultsIn(message).length === 0,
-  );
+  const isEnd = (message: SDKMessage) =>
+    message.type === "result" || (message.type === "system" && message.subtype === "interruption_record");
+  const end = log.findIndex((message, place) => place > last && !isEnd(message) && resultsIn(message).length === 0);
   return log.slice(0, end < 0 ? undefined : end);
 }

@@ -23,7 +23,7 @@ import { RewindError } from "./rewind-error";
 import { RECOVERY_PREFIX, type Recovery, type RewindCaller, type RewindFileAction } from "./recovery-records";
 import { jsonPiecesOf, type SessionView } from "./session-view";
 
-const RUNTIME_FIELDS = ["sdkSessionId", "resumeAtMessageUuid", "piSessionFile"] as const;
+const RUNTIME_FIELDS = ["sdkSessionId", "piSessionFile"] as const;
 
 /** Each file waits for the disk, and few are in memory at a time. */
 const FILES_AT_ONCE = 16;

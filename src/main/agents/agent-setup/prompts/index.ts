@@ -1,7 +1,7 @@
 /** All that a model reads in a turn beside the person's own words. */
 import { homedir } from "node:os";
 import { relative, sep } from "node:path";
-import { promptTextOf, sentTextOf, withoutRefused, type SDKMessage } from "@riziro/shared/agent-messages";
+import { isMainReply, promptTextOf, sentTextOf, withoutRefused, type SDKMessage } from "@riziro/shared/agent-messages";
 import { knownToolName, type AgentTool } from "@riziro/agent-core/contract";
 import { isToolDisabled } from "@riziro/shared/presets";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
@@ -14,7 +14,6 @@ import { renderRootInstructions, renderWorkspaceProfile, resolveProjectInstructi
 import { isSmallTalk, mayBeLight } from "./prompt-mode";
 import { buildLightBasePrompt } from "./sections/identity";
 import { assembleAgentSystemPrompt } from "./system-prompt";
-import { sinceReplyOf, unheardIn } from "./unheard-messages";
 import {
   buildAgentTurnContext,
   buildTimeLine,
@@ -34,13 +33,10 @@ export type * from "./interface";
 /** Most lines of a log are calls and their results, so this many hold only a few exchanges of words. */
 const REPLAYED_LINES = 400;
 
-/** So many lines mostly hold the last reply, and what has come since. */
-const LATEST_LINES = 30;
-
 export function createPrompts(ports: PromptPorts): Prompts {
   const toldOmissions = new Map<string, string>();
-  /** News that were given out for a prompt, by session, until the runtime has that prompt. */
-  const newsOnTheWay = new Map<string, string>();
+  /** Of each session the news that were given out last, and the message with which they went. */
+  const lastNews = new Map<string, { news: string; messageUuid: string }>();
 
   function historyPathOf(sessionId: string): string {
     const path = ports.logPathOf(sessionId);
@@ -48,45 +44,41 @@ export function createPrompts(ports: PromptPorts): Prompts {
   }
 
   /** A log that cannot be read does not keep a turn from starting. */
-  async function earlierMessages({ session, messageUuid }: TurnToPrompt, lines = REPLAYED_LINES) {
-    const messages = await ports.recentMessages(session.id, lines).catch((error: unknown) => {
+  async function earlierMessages({ session, messageUuid }: TurnToPrompt) {
+    const messages = await ports.recentMessages(session.id, REPLAYED_LINES).catch((error: unknown) => {
       console.warn("[Agent 编排] 读取历史消息失败:", error);
       return [];
     });
     return messages.filter(({ uuid }) => uuid !== messageUuid);
   }
 
-  /** Told twice is better than never. */
-  async function recordOf({ session: { id } }: TurnToPrompt, memory: Attempt["memory"]): Promise<string> {
-    if (memory !== "kept" || !ports.notedSinceReply) return "";
-    return ports.notedSinceReply(id).catch((error: unknown) => {
-      console.warn("[Agent 编排] 读取内核的会话记录失败:", error);
-      return "";
-    });
-  }
-
   /** What the runtime lacks of the log: talk of the past, and words that its agent has never read. */
   async function missedMessages(
     turn: TurnToPrompt,
     memory: Attempt["memory"],
-  ): Promise<{ past: SDKMessage[]; unheard: SDKMessage[] }> {
-    const { resumeAtMessageUuid } = turn.session;
-    // Mostly the agent knows all but the last words, and hundreds of messages can hold megabytes.
-    const latest =
-      memory === "kept" &&
-      !resumeAtMessageUuid &&
-      sinceReplyOf(turn.modelId, await earlierMessages(turn, LATEST_LINES));
-    const messages = withoutRefused(latest || (await earlierMessages(turn)), turn.modelId);
-    const unheard = await unheardIn(messages, () => recordOf(turn, memory));
-    // After a rewind or a fork the runtime's session ends at a reply, and the log may go on.
-    const lastHeard = resumeAtMessageUuid
-      ? messages.findLastIndex(({ uuid }) => uuid === resumeAtMessageUuid)
-      : messages.length;
-    return {
-      past: messages.slice(memory === "kept" ? lastHeard + 1 : 0).filter((message) => !unheard.includes(message)),
-      // Whoever sends the same again has not said it twice.
-      unheard: unheard.filter((message) => !`\n${turn.message}\n`.includes(`\n${sentTextOf(message)}\n`)),
-    };
+  ): Promise<{ past: SDKMessage[]; unheard: SDKMessage[]; news?: string | undefined }> {
+    const { session, modelId, messageUuid } = turn;
+    const last = lastNews.get(session.id);
+    const newsAmong = (missed: ReadonlySet<string | undefined>) =>
+      last && missed.has(last.messageUuid) ? last.news : undefined;
+    if (memory !== "kept") {
+      const all = await earlierMessages(turn);
+      const news = newsAmong(new Set(all.map(({ uuid }) => uuid)));
+      return { past: withoutRefused(all, modelId), unheard: [], news };
+    }
+    const untoldSoFar = await ports.missedMessages(session.id).catch((error: unknown): SDKMessage[] => {
+      console.warn("[Agent 编排] 无法核对内核的会话记录:", error);
+      return [];
+    });
+    const missed = new Set(untoldSoFar.map(({ uuid }) => uuid));
+    missed.delete(messageUuid);
+    if (missed.size === 0) return { past: [], unheard: [] };
+    const untold = withoutRefused(await earlierMessages(turn), modelId).filter(({ uuid }) => missed.has(uuid));
+    const past = untold.slice(0, untold.findLastIndex(isMainReply) + 1);
+    const unheard = untold.slice(past.length).filter((message) => promptTextOf(message) !== undefined);
+    // Whoever sends the same again has not said it twice.
+    const isRepeated = (message: SDKMessage) => `\n${turn.message}\n`.includes(`\n${sentTextOf(message)}\n`);
+    return { past, unheard: unheard.filter((message) => !isRepeated(message)), news: newsAmong(missed) };
   }
 
   /** Of use only to an agent that can look further. */
@@ -193,8 +185,8 @@ export function createPrompts(ports: PromptPorts): Prompts {
       async promptOf({ memory, followsEmptyOutput }) {
         if (message.trim() === "/compact") return "/compact";
         const missed = await missedMessages(turn, memory);
-        news ??= paragraphs(newsOnTheWay.get(session.id), newsOfMove(session.lastCwd, cwd), turn.takeNews?.());
-        newsOnTheWay.set(session.id, news);
+        news ??= paragraphs(missed.news, newsOfMove(session.lastCwd, cwd), turn.takeNews?.());
+        lastNews.set(session.id, { news, messageUuid: turn.messageUuid });
         return paragraphs(
           followsEmptyOutput && EMPTY_OUTPUT_RETRY_BLOCK,
           memory === "lost" && buildRecoveryBlock(session.title, info),
@@ -209,13 +201,11 @@ export function createPrompts(ports: PromptPorts): Prompts {
           news,
           buildMentionedToolsBlock(servers, turn.mentionedMcpServers),
           references.block,
-          // A session that was rewound may go on from before a Skill came into it.
-          await routed?.promptFor(memory === "kept" && !session.resumeAtMessageUuid),
+          await routed?.promptFor(memory === "kept"),
           buildUnheardBlock(missed.unheard),
           message,
         );
       },
-      onHeard: () => void newsOnTheWay.delete(session.id),
       async joiningPromptOf(queued, { mentionedSkills, mentionedMcpServers, mentionedSessionIds } = {}) {
         const asked = await skills?.route(queued, mentionedSkills);
         const references = referencedSessions(turn, mentionedSessionIds);

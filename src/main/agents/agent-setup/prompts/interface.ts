@@ -13,8 +13,8 @@ export interface PromptPorts {
   findSession(sessionId: string): AgentSessionRecord | undefined;
   /** The last messages of the session's log, oldest first. */
   recentMessages(sessionId: string, count: number): Promise<SDKMessage[]>;
-  /** What the runtime's own record of the session holds since the last reply, as it stands there. */
-  notedSinceReply?(sessionId: string): Promise<string>;
+  /** What the session's log has and its runtime's own record lacks, the message of the turn that begins too. */
+  missedMessages(sessionId: string): Promise<SDKMessage[]>;
   /** The folder of the sessions' logs. */
   logPathOf(sessionId: string): string;
   /** What the memory of the user has to say about itself. */
@@ -23,8 +23,7 @@ export interface PromptPorts {
 }
 
 export interface TurnToPrompt {
-  session: AgentSessionRecord &
-    Pick<AgentSessionRuntimeState, "resumeAtMessageUuid" | "pendingRewindNotice" | "lastCwd">;
+  session: AgentSessionRecord & Pick<AgentSessionRuntimeState, "pendingRewindNotice" | "lastCwd">;
   workspace?: { name: string; slug: string; storage: WorkspaceStorage } | undefined;
   runtime: AgentRuntime;
   /** The one that answers, which need not be the session's. */
@@ -81,8 +80,6 @@ export interface TurnPrompts {
   notice?: string | undefined;
   /** The query's `prompt`. "/compact" stays alone. */
   promptOf(attempt: Attempt): Promise<string>;
-  /** The runtime's session holds the prompt, and the news that it brought need not be told again. */
-  onHeard?(): void;
   /** The text of a message for the running turn. Throws, in words for the person, when this turn cannot take it. */
   joiningPromptOf(message: string, mentions?: Mentions): Promise<{ text: string; notice?: string | undefined }>;
 }

@@ -38,6 +38,7 @@ function turnOf(turn: Partial<TurnToPrompt> = {}, preset: Partial<AgentPreset> =
     guidanceOf: (runtime) => runtimes[runtime].guidance,
     findSession: () => undefined,
     recentMessages: async () => [],
+    missedMessages: async () => [],
     logPathOf: (id) => `/logs/${id}.jsonl`,
     ...ports,
   });
@@ -269,35 +270,30 @@ const answered = (uuid: string): SDKMessage => ({
   ...said("assistant", uuid, text(`答${uuid}`)),
   _channelModelId: "riziro-small",
 });
-const steps = Array.from({ length: 60 }, (_, number) => said("user", `step ${number}`, { type: "tool_result" }));
-const ended = (_unheard?: SDKMessage["_unheard"]) =>
-  ({ type: "system", subtype: "interruption_record", _unheard }) as SDKMessage;
 
-test.each<[string, SDKMessage[], string[] | null]>([
-  ["nothing", [asked("1"), ended()], null],
-  ["a message that came too late", [asked("1"), asked("2"), answered("3"), ended(["2"])], ["问2"]],
+test.each<[string, SDKMessage[], string[], string[] | null, string[] | null]>([
+  ["nothing", [asked("1"), answered("2")], [], null, null],
+  ["what its agent has not read", [asked("1"), asked("2"), answered("3")], ["2"], null, ["问2"]],
   [
-    "one that came long before the last reply",
-    [asked("1"), asked("2"), ...steps, answered("3"), ended(["2"])],
-    ["问2"],
+    "what it has lost, as talk of the past",
+    [asked("1"), answered("2"), asked("3")],
+    ["1", "2", "3"],
+    ["问1", "答2"],
+    ["问3"],
   ],
-  ["not what a later prompt has told", [asked("1"), ended(["1"]), asked("2"), ended()], null],
-  ["what a later prompt was to tell", [asked("1"), ended(["1"]), asked("2"), ended(["2"])], ["问1", "问2"]],
-  ["what may have got lost in a crash", [answered("1"), asked("2"), ended("since-last-reply")], ["问2"]],
-  ["not what the runtime has noted all the same", [answered("1"), asked("7"), ended("since-last-reply")], null],
-  ["not what is said again", [asked("9"), ended(["9"])], null],
-  ["what a compaction came after", [asked("1"), ended(["1"]), said("user", "2", text("/compact")), ended()], ["问1"]],
-])("a runtime that goes on is told %s", async (_, log, expected) => {
-  const turn = await turnOf(
-    { message: "请看：\n问9" },
-    {},
-    {
-      recentMessages: async (_, count) => log.slice(-count),
-      notedSinceReply: async () => '{"message":{"role":"user","content":"现在几点\\n问7"}}',
-    },
-  );
-  const [, told = ""] = (await turn.promptOf({ memory: "kept" })).split("<unread_messages>");
-  expect(told.split("</unread_messages>")[0]!.match(/[问答]\d/g)).toEqual(expected);
+  ["not what is said again", [asked("9")], ["9"], null, null],
+])("a runtime that goes on is told %s", async (_, log, missed, past, unread) => {
+  const ports = {
+    recentMessages: async () => log,
+    missedMessages: async () => log.filter(({ uuid }) => missed.includes(uuid!)),
+  };
+  const prompt = await (await turnOf({ message: "请看：\n问9" }, {}, ports)).promptOf({ memory: "kept" });
+  const toldIn = (tag: string) =>
+    prompt
+      .split(`<${tag}>`)[1]
+      ?.split(`</${tag}>`)[0]!
+      .match(/[问答]\d/g) ?? null;
+  expect([toldIn("conversation_history"), toldIn("unread_messages")]).toEqual([past, unread]);
 });
 
 test("an agent is told of the memory of the person only when it can use it", async () => {

@@ -30,8 +30,8 @@ interface AttemptPorts extends PreparedProviderQuery {
   tellRetry(status: RetryStatus): void;
   /** The runtime's messages, with what the turn's companions add to them. */
   following(stream: AsyncIterable<SDKMessage>): AsyncIterable<SDKMessage>;
-  /** The runtime's session holds the prompt, and with it all that was said before. */
-  onPromptHeard(): void;
+  /** Of the message that begins the query. */
+  promptUuid: string;
   /** The runtime is at work and takes queued input. */
   onQuery(): void;
 }
@@ -131,7 +131,7 @@ async function runAttempt(
     stop,
     tellRetry,
     following,
-    onPromptHeard,
+    promptUuid,
     onQuery,
   }: AttemptPorts,
   attempt: Try,
@@ -207,15 +207,15 @@ async function runAttempt(
     const prompt = attempt.isPromptHeld && whole !== "/compact" ? GO_ON : whole;
     if (stop.aborted) return end;
     // From "/compact" the runtime hears nothing. A new session has then heard no history, so no turn may go on with it.
-    const isCommand = prompt === "/compact";
-    const isWorthKeeping = attempt.memory === "kept" || !isCommand;
+    const isWorthKeeping = attempt.memory === "kept" || prompt !== "/compact";
     const stream = adapter.query({
       ...query,
       prompt,
       resume: attempt.memory === "kept" ? binder.resume : undefined,
       abortSignal: stop,
       onSessionId: isWorthKeeping ? binder.onSessionId : () => {},
-      onPromptHeard: isCommand ? undefined : onPromptHeard,
+      // The record may have it from an attempt before this one, and no name stands there twice.
+      promptUuid: isRepeat && attempt.memory === "kept" ? undefined : promptUuid,
       onRetry(status) {
         if (stop.aborted) return;
         wasRetried = true;
@@ -223,7 +223,7 @@ async function runAttempt(
         tellRetry(keyless(status));
       },
     });
-    const { heard, drained } = readStream(following(stream), stop, hear);
+    const { heard, drained } = readStream(following(stream), stop, hear, transcript.addLastWords);
     end.drained = drained;
     onQuery();
     await heard;
@@ -237,11 +237,11 @@ async function runAttempt(
   return again && !stop.aborted ? again : end;
 }
 
-/** After a stop a runtime has so long for its last words: the cut-off reply, the result of the tool that it ended. */
-const LAST_WORDS_MS = 200;
+/** After a stop the turn waits so long for the reply that was cut off, and for the results of tools that end with it. */
+const LONGEST_END_MS = 200;
 
 interface StreamReading {
-  /** Resolves at the stream's end, or soon after the stop. Rejects with what the stream throws. */
+  /** Resolves at the stream's end, or soon after the stop: last words may follow. Rejects with what the stream throws. */
   heard: Promise<void>;
   /** The stream has really ended, and with it the runtime's processes. */
   drained: Promise<void>;
@@ -252,15 +252,16 @@ function readStream(
   stream: AsyncIterable<SDKMessage>,
   stop: AbortSignal,
   onMessage: (message: SDKMessage) => void,
+  onLastWords: (message: SDKMessage) => void,
 ): StreamReading {
   const givenUp = Promise.withResolvers<void>();
   let isListening = true;
   let timer: NodeJS.Timeout | undefined;
-  const giveUpSoon = () => (timer = setTimeout(givenUp.resolve, LAST_WORDS_MS));
+  const giveUpSoon = () => (timer = setTimeout(givenUp.resolve, LONGEST_END_MS));
   stop.addEventListener("abort", giveUpSoon, { once: true });
 
   async function read(): Promise<void> {
-    for await (const message of stream) if (isListening) onMessage(message);
+    for await (const message of stream) (isListening ? onMessage : onLastWords)(message);
   }
   const reading = read();
   return {

@@ -158,7 +158,7 @@ export function createTurns(services: TurnServices, onStarted: (turn: RunContext
       else report(given, askers, completion);
       isInTime = await waitForDrain(sessionId, drained);
       await turn.endProcesses({ isForced: !isInTime });
-      observe(turn.noteUnheard);
+      await turn.tellOfTasksAgain().catch(logObserverFailure);
       await turn.endCompanions({ ...completion, ...(turn.hasMadeWay && { backgroundTasksPending: true }) });
     } finally {
       free?.();

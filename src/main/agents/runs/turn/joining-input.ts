@@ -8,7 +8,6 @@ import { promptTextFor, type RunRequest } from "../request/run-request";
 import { buildTaskContext, describeTaskTrigger, withTaskOrigin, type TaskContext } from "../request/task-context";
 import { isOver, type Phase } from "./phase";
 import type { Transcript } from "./transcript";
-import type { UnheardMessages } from "./unheard";
 
 export type AddedRequest = RunRequest & {
   uuid: string;
@@ -39,11 +38,10 @@ interface JoiningInputPorts {
   adapter: AgentRuntimeAdapter;
   transcript: Transcript;
   entry: RunEntry;
-  unheard: UnheardMessages;
   phase(): Phase;
   /** The end of the running query will not be the end of the turn. */
   goesOn(): boolean;
-  onSaid(context: TaskContext): void;
+  onSaid(input: TakenInput): void;
 }
 
 export const NOT_RUNNING = "会话未运行，无法追加消息";
@@ -74,7 +72,7 @@ export function messagesOfRequest(request: RunRequest, context: TaskContext): SD
 }
 
 export function createJoiningInput(ports: JoiningInputPorts): JoiningInput {
-  const { adapter, transcript, entry, unheard, phase, goesOn, onSaid } = ports;
+  const { adapter, transcript, entry, phase, goesOn, onSaid } = ports;
   let opened = Promise.withResolvers<TurnPrompts | undefined>();
   let arrival = Promise.withResolvers<void>();
   const deliveries = new Map<string, Promise<void>>();
@@ -82,9 +80,9 @@ export function createJoiningInput(ports: JoiningInputPorts): JoiningInput {
   const isClosed = () => isOver(phase());
   const isPaused = () => phase().name === "waiting";
 
-  function store({ request, context }: TakenInput): void {
-    if (!request.taskNotice) onSaid(context);
-    unheard.add(request);
+  function store(input: TakenInput): void {
+    const { request, context } = input;
+    onSaid(input);
     for (const message of messagesOfRequest(request, context)) transcript.add(message, context);
     entry.attachInput(context.trigger);
   }
@@ -111,7 +109,7 @@ export function createJoiningInput(ports: JoiningInputPorts): JoiningInput {
       await adapter.joinTurn(
         sessionId,
         { type: "user", uuid, priority, parent_tool_use_id: null, message: { role: "user", content } },
-        { interrupt, isCurrent, onAccepted, onHeard: () => unheard.hear(input.request) },
+        { interrupt, isCurrent, onAccepted },
       );
       onAccepted();
       console.info(`[Agent 编排] 追加消息已注入: sessionId=${sessionId}, uuid=${uuid}, interrupt=${interrupt}`);

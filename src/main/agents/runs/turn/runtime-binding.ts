@@ -5,7 +5,7 @@ import { messageOf } from "@riziro/shared";
 import type { SessionPatch, StoredAgentSession } from "../../../workplace/sessions";
 import type { RunsPorts } from "../ports";
 
-export interface RuntimeSessionBinder extends Required<Pick<AgentQueryRequest, "onSessionId" | "onPromptHeard">> {
+export interface RuntimeSessionBinder extends Pick<AgentQueryRequest, "onSessionId"> {
   /** What the runtime goes on with, as the turn found it. */
   readonly resume: AgentQueryRequest["resume"];
   /** For a further query of the turn: it goes on where the last one has ended. */
@@ -39,18 +39,9 @@ export function createRuntimeSessionBinder(
       }
     },
 
-    onPromptHeard() {
-      try {
-        // The prompt has told the runtime what it lacked.
-        if (sessions.getSession(id)?.resumeAtMessageUuid) write({ resumeAtMessageUuid: undefined });
-      } catch (error) {
-        console.error("[Agent 编排] 保存会话状态失败:", error);
-      }
-    },
-
     forgetLostSession() {
       try {
-        write({ sdkSessionId: undefined, resumeAtMessageUuid: undefined });
+        write({ sdkSessionId: undefined });
       } catch (error) {
         console.error(
           "[Agent 编排] ⚠️ 清除失效 sdkSessionId 失败！下次打开此会话可能仍触发 session-not-found 恢复:",

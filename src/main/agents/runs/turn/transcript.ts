@@ -12,6 +12,8 @@ import { withoutTypedTexts } from "./typed-texts";
 export interface Transcript {
   /** Shown, and stored when it is of lasting interest. */
   addFromRuntime(message: SDKMessage): void;
+  /** After a stop, what the model will know of in its next turn: the output of a command that took its time to end. */
+  addLastWords(message: SDKMessage): void;
   /** Shown and stored. `cause` names another trigger than the turn's own. */
   add(message: SDKMessage, cause?: TaskContext): void;
   /** A word to the person about a Skill that their message has named. */
@@ -109,18 +111,23 @@ export function createTranscript({ sessionId, runId, modelId, context, show, sto
     record(stamp(message, cause, author ?? authorOf(message)));
   };
 
+  const addFromRuntime: Transcript["addFromRuntime"] = (given) => {
+    // The person's own words are stored by the host as they were written, without what was added for the model.
+    if (given.isReplay || (given.type === "user" && !hasToolResult(given.message.content))) return;
+    const message = stamp(withoutTypedTexts(given), context, authorOf(given));
+    if (isLasting(message)) return record(message);
+    if (message.type === "assistant") unfinished.set(message.uuid, message);
+    show(message);
+  };
+
   return {
     add,
     tell: (message) => void (message && add({ type: "system", subtype: "skill_routing_notice", message })),
     stored: () => [...older, ...newest],
     storedCount: () => storedCount,
-    addFromRuntime(given) {
-      // The person's own words are stored by the host as they were written, without what was added for the model.
-      if (given.isReplay || (given.type === "user" && !hasToolResult(given.message.content))) return;
-      const message = stamp(withoutTypedTexts(given), context, authorOf(given));
-      if (isLasting(message)) return record(message);
-      if (message.type === "assistant") unfinished.set(message.uuid, message);
-      show(message);
+    addFromRuntime,
+    addLastWords(given) {
+      if (given.type === "user" && hasToolResult(given.message.content)) addFromRuntime(given);
     },
     keepUnfinished() {
       for (const [uuid, { _partial, ...message }] of unfinished) {

@@ -27,7 +27,6 @@ import { changesAtEnd, changesAtStart } from "./record-changes";
 import { createRuntimeSessionBinder } from "./runtime-binding";
 import type { Spending } from "./spending";
 import { createTranscript } from "./transcript";
-import { createUnheardMessages } from "./unheard";
 
 export interface TurnServices {
   ports: RunsPorts;
@@ -59,7 +58,7 @@ export interface Turn {
   /** After a stop, or with `isForced`, nothing is left of what the turn has started, whatever its runtime does. */
   endProcesses(options: { isForced: boolean }): Promise<void>;
   /** When the runtime has let go, and so will read nothing more. */
-  noteUnheard(): void;
+  tellOfTasksAgain(): Promise<void>;
   /** When the runtime has let go. */
   endCompanions(completion: RunCompletion): Promise<void>;
   /** The first reason counts. */
@@ -112,15 +111,19 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
   });
   const leftOutside = createLeftOutside();
   const meter = spending.openMeter(sessionId, transcript.tell);
-  const unheard = createUnheardMessages();
+  /** The background tasks of whose end the turn was told, by the message that said so. */
+  const endedTasks = new Map<string, string>();
+  function noteSaid({ request: { uuid, taskNotice }, context }: TakenInput): void {
+    if (taskNotice) endedTasks.set(uuid, taskNotice.taskId);
+    else spending.hear(sessionId, context);
+  }
   const input = createJoiningInput({
     adapter,
     transcript,
     entry,
-    unheard,
     phase: () => phase,
     goesOn: processes.isAwaiting,
-    onSaid: (said) => spending.hear(sessionId, said),
+    onSaid: noteSaid,
   });
   const guard = ports.approvals.guard({
     sessionId,
@@ -186,7 +189,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     if (phase.name === "preparing") phase = { name: "answering" };
     entry.start();
     spending.hear(sessionId, context);
-    unheard.add(request);
+    if (request.taskNotice) endedTasks.set(request.uuid, request.taskNotice.taskId);
     // First: what stands in the record now goes back to that when the turn does.
     for (const message of messagesOfRequest(request, context)) transcript.add(message);
     changeRecord(() => changesAtStart(order, sessions.getSession(sessionId) ?? session));
@@ -230,11 +233,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
           "attemptData" in status ? { ...status, attemptData: { ...status.attemptData, environment } } : status;
         stream.emitEvent(sessionId, { type: "retry", ...told });
       },
-      onPromptHeard() {
-        unheard.hear(asked);
-        binder.onPromptHeard();
-        prepared.prompts.onHeard?.();
-      },
+      promptUuid: asked.uuid,
       onQuery: () => input.open(prepared.prompts),
     });
   }
@@ -292,16 +291,16 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
   }
 
   /** Behind a limit the end of a task is shown, and the agent hears of it with the person's next message. */
-  function endAtLimit({ taskNotice }: RunRequest): AttemptEnd | undefined {
+  function endAtLimit({ uuid, taskNotice }: AddedRequest): AttemptEnd | undefined {
     const limit = spending.reachedLimit(sessionId);
     // A runtime without a memory of the session need not hear the message now: its next turn is told the log.
     if (!limit || (!taskNotice && binder.resume)) return undefined;
-    if (taskNotice) processes.tellLater(taskNotice.taskId);
+    if (taskNotice && endedTasks.delete(uuid)) processes.tellLater(taskNotice.taskId);
     return { result: { type: "result", ...limit }, error: limit.errors[0] };
   }
 
   async function work(): Promise<AttemptEnd> {
-    await Promise.race([ports.completeMemory(sessionId, modelId).catch(logFailedCheck), stopped]);
+    await Promise.race([ports.conversations.completeMemory(sessionId, modelId).catch(logFailedCheck), stopped]);
     binder.catchUp();
     const prepared = await prepare({ ...order, session: sessions.getSession(sessionId) ?? session });
     start();
@@ -389,10 +388,12 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
       }
     },
     endProcesses: processes.end,
-    noteUnheard() {
-      unheard.taskIds().forEach(processes.tellAgain);
-      const note = unheard.note();
-      if (note) sessions.enqueueMessages(sessionId, [note]);
+    async tellOfTasksAgain() {
+      if (endedTasks.size === 0) return;
+      for (const { uuid = "" } of await ports.conversations.missedMessages(sessionId)) {
+        const taskId = endedTasks.get(uuid);
+        if (taskId) processes.tellAgain(taskId);
+      }
     },
     endCompanions: companions.end,
     join: input.join,

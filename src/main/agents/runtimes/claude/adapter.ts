@@ -38,7 +38,7 @@ export function createClaudeAdapter(ports: ClaudePorts): AgentRuntimeAdapter {
       await query.stopSubAgent(taskId);
     },
 
-    async joinTurn(sessionId, message, { interrupt, isCurrent, onAccepted, onHeard }) {
+    async joinTurn(sessionId, message, { interrupt, isCurrent, onAccepted }) {
       const query = queries.get(sessionId);
       const assertCurrent = () => {
         if (!query?.takesInput() || isCurrent?.() === false) throw new Error("[Claude 适配器] 队列消息所属运行已失效");
@@ -48,7 +48,7 @@ export function createClaudeAdapter(ports: ClaudePorts): AgentRuntimeAdapter {
       assertCurrent();
       // The library's "now" would end the current step, and "next" is read right after that.
       const priority = interrupt ? "now" : "next";
-      await query!.send(message.message.content, priority, onHeard);
+      await query!.send(message.message.content, priority, message.uuid);
       onAccepted?.();
       console.info(
         `[Claude 适配器] 队列消息已注入: sessionId=${sessionId}, uuid=${message.uuid}, priority=${priority}`,

@@ -18,7 +18,7 @@ import { loadLibrary } from "./library";
 import { createMessageReader } from "./messages";
 import { queryOptions } from "./options";
 import { createProgram, knownProgram } from "./program";
-import { dropIncompleteRecord, heardAmong } from "./record";
+import { dropIncompleteRecord } from "./record";
 import { createTextTools, legibleResults } from "./texts";
 
 export interface ClaudePorts {
@@ -35,13 +35,15 @@ export interface ClaudeQuery {
   takesInput(): boolean;
   /**
    * Resolves when the reader of `messages` knows all that came before it: with "now", what it has broken off too.
-   * `onHeard` is called when the program's record holds it, at the latest before `messages` has ended.
+   * The program's record holds it under its uuid once the model has got it.
    */
-  send(content: SDKUserMessage["message"]["content"], priority: "next" | "now", onHeard?: () => void): Promise<void>;
+  send(content: SDKUserMessage["message"]["content"], priority: "next" | "now", uuid?: string): Promise<void>;
   stopSubAgent(taskId: string): Promise<void>;
   abort(): void;
 }
 
+/** The program takes no other names. */
+const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/;
 const READY_MS = 60_000;
 /** How long the program may take to bring its own record of the session to an orderly end. */
 const ORDERLY_END_MS = 2_000;
@@ -66,7 +68,6 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
   const stop = new AbortController();
   /** The messages that no result has answered yet. The turn goes on while there are any. */
   const unanswered = new Set<string>();
-  const unheard = new Map<string, (() => void) | undefined>();
   const said = { sessionId: "", prompt: "", reply: "" };
   let sending = Promise.resolve();
   /** Settles when the reader of `messages` has heard the last of the reply that is being given. */
@@ -85,10 +86,9 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
   let markReady: (isReady: boolean) => void;
   const ready = new Promise<boolean>((resolve) => (markReady = resolve));
 
-  const send: ClaudeQuery["send"] = async (content, priority, onHeard) => {
-    const uuid = randomUUID();
+  const send: ClaudeQuery["send"] = async (content, priority, name = "") => {
+    const uuid = UUID.test(name) ? name : randomUUID();
     unanswered.add(uuid);
-    unheard.set(uuid, onHeard);
     said.prompt ||= uuid;
     const interrupts = priority === "now" && isReplying;
     const message = { type: "user", message: { role: "user", content }, parent_tool_use_id: null, uuid };
@@ -100,18 +100,10 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
     if (interrupts) await Promise.race([replyEnd.promise, wait(ORDERLY_END_MS, undefined, { ref: false })]);
   };
 
-  function hear(uuid: string): void {
-    unheard.get(uuid)?.();
-    unheard.delete(uuid);
-  }
-
   function isLastResult(result: SDKResultMessage, hasFailed: boolean): boolean {
     // What sub-agents have reported in the background, the program answers by itself.
     const others = hasBackground && !hasFailed ? [] : [...unanswered];
-    for (const uuid of result.user_message_uuids ?? others) {
-      unanswered.delete(uuid);
-      hear(uuid);
-    }
+    for (const uuid of result.user_message_uuids ?? others) unanswered.delete(uuid);
     return hasFailed || stop.signal.aborted || unanswered.size === 0;
   }
 
@@ -130,7 +122,7 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
     });
     const { prompt, outputFormat } = request;
     const first = options.verbatimPrompts ? appendOutputFormatPrompt(prompt, outputFormat) : prompt;
-    void send(first, "next", request.onPromptHeard);
+    void send(first, "next", request.promptUuid);
     handle = library.query({
       prompt: input,
       options: { ...options, ...knownProgram(), spawnClaudeCodeProcess: program.spawn },
@@ -192,7 +184,6 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
     if (!sessionId || isCompaction) return;
     const { runtime } = request.stateDirectories;
     await dropIncompleteRecord(runtime, { sessionId, prompt, last: (isThrough && reply) || prompt });
-    if (unheard.size > 0) (await heardAmong([...unheard.keys()], runtime, said)).forEach(hear);
   }
 
   async function run(): Promise<void> {

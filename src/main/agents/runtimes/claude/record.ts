@@ -26,32 +26,6 @@ export async function dropIncompleteRecord(stateDirectory: string, said: Said): 
   }
 }
 
-/** Which of the messages that were sent the program has read: one that still waits in its queue dies with it. */
-export async function heardAmong(
-  sent: string[],
-  stateDirectory: string,
-  { sessionId, prompt }: Pick<Said, "sessionId" | "prompt">,
-): Promise<string[]> {
-  const heard = new Set<string>();
-  try {
-    for await (const file of recordsOf(stateDirectory, sessionId)) {
-      const log = createLineLog(file);
-      let before: number | undefined;
-      let isWhole = false;
-      while (!isWhole) {
-        const { lines, startIndex } = await log.readPage(LINES_AT_ONCE, before);
-        const read = lines.filter((line) => !line.includes('"type":"queue-operation"'));
-        for (const uuid of sent) if (read.some((line) => line.includes(uuid))) heard.add(uuid);
-        isWhole = startIndex === 0 || read.some((line) => line.includes(prompt));
-        before = startIndex;
-      }
-    }
-  } catch (error) {
-    console.warn(`[Claude 适配器] 读取会话记录失败: ${sessionId}`, error);
-  }
-  return [...heard];
-}
-
 async function* recordsOf(stateDirectory: string, sessionId: string): AsyncGenerator<string> {
   for await (const name of glob(`projects/*/${sessionId}.jsonl`, { cwd: stateDirectory }))
     yield join(stateDirectory, name);

@@ -34,9 +34,16 @@ export const transcriptForm: TranscriptForm = {
   meaningOf(record) {
     if (record["isSidechain"]) return {};
     if (record["type"] === "assistant") return { reply: record["uuid"] as string };
+    // What was said to the model while it worked.
+    const attachment = record["attachment"] as { type?: string; source_uuid?: string } | undefined;
+    if (attachment?.type === "queued_command") return { prompts: [attachment.source_uuid ?? ""] };
     if (record["type"] !== "user") return {};
     const results = blocksOf(record).flatMap((block) => (block["tool_use_id"] as string | undefined) ?? []);
-    return { results, endsCompaction: record["isCompactSummary"] === true };
+    const endsCompaction = record["isCompactSummary"] === true;
+    const isSaid = results.length === 0 && !endsCompaction && !record["isMeta"];
+    // What has waited together is read as one message.
+    const { uuid, mergedSendUuids = [] } = record as { uuid: string; mergedSendUuids?: string[] };
+    return { results, endsCompaction, ...(isSaid && { prompts: [uuid, ...mergedSendUuids] }) };
   },
 
   /** The file only ever grows, so its beginning is a state in which the program has once been. */

@@ -2,18 +2,12 @@
 import type { LineMeaning } from "@riziro/agent-core/contract";
 import { isMainReply, promptTextOf, type SDKAssistantMessage, type SDKMessage } from "@riziro/shared/agent-messages";
 
-interface CutPoint {
-  /** Index of the last line to keep. */
-  line: number;
-  /** The last kept message that those lines hold. What the log has after it, the next turn tells the model. */
-  heardThrough: string | undefined;
-}
-
+/** The index of the last line to keep. What the log has after it, the next turn tells the model. */
 export function findCutPoint(
   kept: readonly SDKMessage[],
   lines: readonly LineMeaning[],
   nameOf: (reply: SDKAssistantMessage) => string | undefined,
-): CutPoint | undefined {
+): number | undefined {
   const lineOfReply = new Map(lines.flatMap(({ reply }, line) => (reply ? [[reply, line] as const] : [])));
   const lineOf = (message: SDKMessage) => (isMainReply(message) ? lineOfReply.get(nameOf(message) ?? "") : undefined);
   const anchor = kept.findLastIndex((message) => lineOf(message) !== undefined);
@@ -30,7 +24,7 @@ export function findCutPoint(
     const meaning = lines[line]!;
     if (meaning.results?.some((id) => results.has(id)) || (meaning.endsCompaction && compactions-- > 0)) last = line;
   }
-  return { line: last, heardThrough: [kept[anchor]!, ...following].findLast(({ uuid }) => uuid)?.uuid };
+  return last;
 }
 
 function isWord(message: SDKMessage): boolean {

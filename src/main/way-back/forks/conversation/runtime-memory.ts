@@ -5,34 +5,27 @@
 import { randomUUID } from "node:crypto";
 import { cp } from "node:fs/promises";
 import type { TranscriptForm, TranscriptLine } from "@riziro/agent-core/contract";
-import { createLineLog, errorCode, flushAll } from "@riziro/storage/files";
+import { createLineLog, errorCode, flushAll, readLatestLines } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
-import {
-  isMainReply,
-  isNotedIn,
-  promptTextOf,
-  unheardNote,
-  type SDKAssistantMessage,
-  type SDKMessage,
-} from "@riziro/shared/agent-messages";
-import { normalizeMessageProvenance } from "@riziro/shared/provenance";
+import { isMainReply, type SDKMessage } from "@riziro/shared/agent-messages";
 import { normalizeAgentRuntime, traitsOf, type AgentRuntime } from "@riziro/shared/sessions";
 import type { SessionFolders, SessionPatch, StoredAgentSession } from "../../../workplace/sessions";
 import { findCutPoint } from "./cut-point";
+import { missedIn } from "./missed-messages";
 
 interface RuntimeMemory {
   runtimeSessionId: string;
   file: string;
   lines: TranscriptLine[];
-  heardThrough: string | undefined;
-  /** For the end of the log. */
-  note: SDKMessage[];
 }
+
+/** So many lines mostly hold the last reply, and what has come since. Hundreds can hold megabytes. */
+const LATELY = 30;
+const LONG_AGO = 400;
 
 export const NO_MEMORY = {
   sdkSessionId: undefined,
   piSessionFile: undefined,
-  resumeAtMessageUuid: undefined,
 } satisfies SessionPatch;
 
 export async function readTranscript(file: string): Promise<TranscriptLine[]> {
@@ -48,20 +41,6 @@ export async function readTranscript(file: string): Promise<TranscriptLine[]> {
     }
   }
   return lines;
-}
-
-const joinedLines = (lines: readonly TranscriptLine[]) => lines.map(({ text }) => text).join("\n");
-
-/** What is said while a reply grows stands before it in the log, but its agent reads it later, or never. */
-function noteOfUnheard(kept: readonly SDKMessage[], heardThrough: string | undefined, lines: TranscriptLine[]) {
-  const heard = kept.slice(0, kept.findIndex(({ uuid }) => uuid === heardThrough) + 1);
-  const turnOf = (message?: SDKMessage) => normalizeMessageProvenance(message?._provenance)?.runId;
-  const turn = turnOf(heard.findLast(isMainReply));
-  const ofTurn = heard.filter((message) => promptTextOf(message) !== undefined && turnOf(message) === turn);
-  // The first word of a turn is what its first reply answers.
-  const record = joinedLines(lines);
-  const unheard = ofTurn.slice(1).flatMap((message) => (isNotedIn(record, message) ? [] : (message.uuid ?? [])));
-  return unheard.length > 0 ? [unheardNote(unheard, randomUUID())] : [];
 }
 
 export type RuntimeMemories = ReturnType<typeof createRuntimeMemories>;
@@ -91,11 +70,8 @@ export function createRuntimeMemories(runtimes: Readonly<Record<AgentRuntime, { 
         if (!file) continue;
         const lines = await readTranscript(file);
         const meanings = lines.map(({ record }) => form.meaningOf(record));
-        const cut = findCutPoint(kept, meanings, form.nameOf);
-        if (!cut) continue;
-        const { heardThrough } = cut;
-        const own = form.through(lines, cut.line);
-        return { runtimeSessionId, file, lines: own, heardThrough, note: noteOfUnheard(kept, heardThrough, own) };
+        const last = findCutPoint(kept, meanings, form.nameOf);
+        if (last !== undefined) return { runtimeSessionId, file, lines: form.through(lines, last) };
       } catch (error) {
         console.warn(`[Agent 会话] 读取 SDK session JSONL 失败: sessionId=${session.id}`, error);
       }
@@ -103,20 +79,28 @@ export function createRuntimeMemories(runtimes: Readonly<Record<AgentRuntime, { 
     return undefined;
   }
 
-  /** What the runtime has noted since the model's last reply. Words that still waited to be read are not among it. */
-  async function notedSinceReply(session: StoredAgentSession, folders: SessionFolders): Promise<string> {
+  /** What a log has and the runtime does not know. `readEnd` reads so many of its last messages. */
+  async function missedMessages(
+    session: StoredAgentSession,
+    folders: SessionFolders,
+    readEnd: (count: number) => Promise<SDKMessage[]>,
+  ): Promise<SDKMessage[]> {
     const form = formOf(session);
     const file = await find(session, folders);
-    const lines = file ? await readTranscript(file) : [];
-    if (!form || lines.length === 0) return "";
-    const noted = form.through(lines, lines.length - 1);
-    const last = noted.findLastIndex(({ record }) => form.meaningOf(record).reply !== undefined);
-    return joinedLines(noted.slice(last + 1));
+    if (!form || !file) return readEnd(LONG_AGO);
+    let missed: SDKMessage[] = [];
+    for (const count of [LATELY, LONG_AGO]) {
+      const log = await readEnd(count);
+      const { messages, isAll } = await missedIn(log, log.length < count, readLatestLines(file), form);
+      missed = messages;
+      if (isAll) break;
+    }
+    return missed;
   }
 
   /** Makes a runtime session of its own for `owner`. Resolves with what its record must say to go on there. */
   async function plant(
-    { runtimeSessionId, lines, heardThrough }: Omit<RuntimeMemory, "note">,
+    { runtimeSessionId, lines }: RuntimeMemory,
     owner: StoredAgentSession,
     folders: SessionFolders,
     adapt: <Value>(value: Value) => Value = (value) => value,
@@ -137,14 +121,8 @@ export function createRuntimeMemories(runtimes: Readonly<Record<AgentRuntime, { 
     }
     await flushAll(...targets);
     const isWithSession = traitsOf(owner.agentRuntime).keepsMemoryWithSession;
-    return { sdkSessionId, piSessionFile: isWithSession ? file : undefined, resumeAtMessageUuid: heardThrough };
+    return { sdkSessionId, piSessionFile: isWithSession ? file : undefined };
   }
 
-  return {
-    find,
-    recall,
-    notedSinceReply,
-    plant,
-    nameOfReply: (session: StoredAgentSession, reply: SDKAssistantMessage) => formOf(session)?.nameOf(reply),
-  };
+  return { find, recall, missedMessages, plant };
 }

@@ -46,8 +46,7 @@ export async function importProjectSessions(project: AgentWorkspace, parts: Impo
   /** Where the transcript has not travelled, an id alone could name anybody's: the model is told the history anew. */
   function runtimeStateOf(session: HeldSession): Partial<StoredAgentSession> {
     const { id, sdkSessionId, agentRuntime } = session;
-    if (!traitsOf(agentRuntime).keepsMemoryWithSession || !isSessionId(sdkSessionId) || session.resumeAtMessageUuid)
-      return {};
+    if (!traitsOf(agentRuntime).keepsMemoryWithSession || !isSessionId(sdkSessionId)) return {};
     if (list.sessions.some((other) => other.sdkSessionId === sdkSessionId && other.id !== id)) return {};
     const folder = projectSessionPath(root, id, PROJECT_RUNTIME_FOLDER);
     const files = isFolder(folder) ? readdirSync(folder, { withFileTypes: true }) : [];

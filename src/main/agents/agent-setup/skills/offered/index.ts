@@ -47,6 +47,8 @@ export interface TurnSkills {
 
 export interface OfferedSkills {
   forTurn(turn: TurnToEquip): Promise<TurnSkills>;
+  /** The runtime has forgotten a part of the conversation, perhaps that in which a Skill came. */
+  forgetTexts(sessionId: string): void;
   /** Hears when a conversation is summed up. The texts of its Skills go with what was said. */
   companion: TurnCompanion;
 }
@@ -150,6 +152,7 @@ export function createOfferedSkills(ports: OfferedSkillsPorts): OfferedSkills {
         },
       };
     },
+    forgetTexts: (sessionId) => void heldIn.delete(sessionId),
     companion: {
       name: "Skill 正文",
       begin({ session, folders }) {
