@@ -154,6 +154,23 @@ describe.each(["pi", "claude"] as const)("%s", (runtime) => {
     expect(asked()).not.toContain("写了第二章");
   });
 
+  test("a goal that was set while the agent worked goes with its command, and with nothing before that", async (context) => {
+    const { expect } = context;
+    const { host, sessionId, play, turn, rewind, undo } = await begin(context);
+    const goal = () => host.page.call("agent:goal-get", sessionId);
+    await turn("你好");
+    play({ steps: [{ say: "先看看" }, { waitMs: 1000 }, { say: "看完了" }] }, ...report("complete", "写完了"));
+    const talk = await host.send("看看目录");
+    await host.page.call("agent:goal-start", sessionId, "写一本书");
+    await talk.end();
+    await until(async () => (await goal())?.status === "completed");
+    const command = (await host.log()).find((message) => JSON.stringify(message).includes("/goal 写一本书"))!;
+    await rewind(command.uuid!);
+    expect(await goal()).toBeNull();
+    await undo();
+    expect(await goal()).toMatchObject({ status: "completed", lastSummary: "写完了" });
+  });
+
   test("news come again when the question that has brought them goes", async (context) => {
     const { expect } = context;
     const { host, sessionId, turn, rewind, asked } = await begin(context);

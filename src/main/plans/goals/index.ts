@@ -40,7 +40,7 @@ interface GoalsPorts {
   path: string;
   sessions: Pick<
     Sessions,
-    "getSession" | "appendMessages" | "updateSession" | "addSessionData" | "noteChoice" | "takenBackIn"
+    "getSession" | "appendMessages" | "updateSession" | "addSessionData" | "noteChoice" | "noteBefore" | "takenBackIn"
   >;
   runs: Pick<Runs, "isReady" | "runAgentHeadless" | "ownerOf" | "emitEvent" | "spokenTo">;
   delegations: Pick<Delegations, "isSharing" | "callOffChildren">;
@@ -191,7 +191,9 @@ export function createGoals(ports: GoalsPorts) {
     if (before) file().archive(before);
     if (isOfPerson) {
       runs.spokenTo(sessionId);
-      say(sessionId, commandMessage(goalCommandText(goal.trim(), contract)));
+      const command = commandMessage(goalCommandText(goal.trim(), contract));
+      sessions.noteBefore(sessionId, "Goal", command.uuid);
+      say(sessionId, command);
     }
     return runner.start(sessionId, goal, contract);
   }
@@ -380,7 +382,7 @@ export function createGoals(ports: GoalsPorts) {
   };
 }
 
-function commandMessage(text: string): SDKMessage {
+function commandMessage(text: string): SDKMessage & { uuid: string } {
   const message = { content: [{ type: "text" as const, text }] };
   return { type: "user", message, parent_tool_use_id: null, uuid: randomUUID(), _createdAt: Date.now() };
 }

@@ -253,6 +253,7 @@ export function createSessions(ports: SessionsPorts) {
     news: turnNotes.news,
     takenBackIn: turnNotes.takenBackIn,
     noteChoice: turnNotes.noteChoice,
+    noteBefore: turnNotes.noteBefore,
     appendMessages(id, messages) {
       turnNotes.hear(id, messages);
       log.append(id, messages);

@@ -66,6 +66,8 @@ export interface Sessions {
   news: SessionNews;
   /** The person, or who acts for them, has just changed the last value of this kind: no rewind turns that round. */
   noteChoice(id: string, kind: string): void;
+  /** The last value of this kind is about to change for a message that is stored only later: it goes back with that. */
+  noteBefore(id: string, kind: string, promptId: string): void;
   /** Every feature gives a new session its share. It stands without it, so none can make this fail. */
   forkSessionData(fork: SessionFork): Promise<void>;
 

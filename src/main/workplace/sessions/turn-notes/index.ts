@@ -3,15 +3,14 @@
  * the application, never in a project, since it decides what an agent may do.
  */
 import { randomUUID } from "node:crypto";
-import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { createLineLog, errorCode } from "@riziro/storage/files";
-import { parseJson } from "@riziro/shared";
+import { createLineLog } from "@riziro/storage/files";
 import { beginsTurn, type SDKMessage } from "@riziro/shared/agent-messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
 import type { LastValue, News, SessionFork, SessionNews, SessionRewind } from "../interface";
 import { createNotes, type NotedNews, type Notes, type NotesLine } from "./notes";
+import { readNotes } from "./notes-file";
 
 export type TurnNotes = ReturnType<typeof createTurnNotes>;
 
@@ -19,13 +18,23 @@ export type TurnNotes = ReturnType<typeof createTurnNotes>;
 export function createTurnNotes(folder: string, lastValues: () => ReadonlyMap<string, LastValue>) {
   /** Nobody else writes them. */
   const read = new Map<string, Notes>();
+  /** What was noted while the disk did not give out what it has. No turn and no choice of the person's fails for that. */
+  const unread = new Map<string, Notes>();
   const pathOf = (id: string) => join(folder, `${assertSafePathSegment(id, "sessionId")}.jsonl`);
 
   function notesOf(id: string): Notes {
     const known = read.get(id);
     if (known) return known;
     const notes = createNotes();
-    for (const line of linesOf(pathOf(id))) notes.add(line);
+    try {
+      readNotes(pathOf(id)).forEach(notes.add);
+    } catch (error) {
+      const since = unread.get(id) ?? notes;
+      if (!unread.has(id)) console.warn(`[Agent 会话] 未能读取轮次记录 (${id}):`, error);
+      unread.set(id, since);
+      return since;
+    }
+    unread.delete(id);
     read.set(id, notes);
     return notes;
   }
@@ -97,7 +106,10 @@ export function createTurnNotes(folder: string, lastValues: () => ReadonlyMap<st
       }
     },
     pathOf,
-    forget: (id: string) => void read.delete(id),
+    forget(id: string): void {
+      read.delete(id);
+      unread.delete(id);
+    },
     takenBackIn: (id: string, part: "conversation" | "files") => notesOf(id).takenBack(part),
 
     /** Before they are stored. No message is lost for the sake of a note. */
@@ -109,6 +121,7 @@ export function createTurnNotes(folder: string, lastValues: () => ReadonlyMap<st
         try {
           const notes = notesOf(id);
           const changed = Object.entries(valuesOf(id, "now")).filter(([kind, value]) => {
+            if (notes.hasNoted(kind, message.uuid)) return false;
             const last = notes.standing(kind);
             return !last || !isDeepStrictEqual(last.value, value);
           });
@@ -118,6 +131,10 @@ export function createTurnNotes(folder: string, lastValues: () => ReadonlyMap<st
           console.warn(`[Agent 会话] 未能记下本轮开始时的状态 (${id}):`, error);
         }
       }
+    },
+
+    noteBefore(id: string, kind: string, promptId: string): void {
+      note(id, { type: "turn", promptId, values: { [kind]: valuesOf(id, "now")[kind] } });
     },
 
     noteChoice(id: string, kind: string): void {
@@ -161,14 +178,4 @@ function inWords(news: readonly NotedNews[]): string {
       return [before, ...group.map(({ text }) => text), after].filter((line) => line !== undefined).join("\n");
     })
     .join("\n\n");
-}
-
-function linesOf(path: string): NotesLine[] {
-  try {
-    const lines = readFileSync(path, "utf8").split("\n");
-    return lines.flatMap((line) => (line ? ((parseJson(line) as NotesLine | undefined) ?? []) : []));
-  } catch (error) {
-    if (errorCode(error) === "ENOENT") return [];
-    throw error;
-  }
 }

@@ -87,7 +87,8 @@ export function createNotes() {
 
     isKnown: (rewindId: string) => known.has(rewindId),
     /** Also for a turn that is taken back. */
-    hasNoted: (kind: string) => values.some((noted) => noted.kind === kind),
+    hasNoted: (kind: string, promptId?: string) =>
+      values.some((noted) => noted.kind === kind && (promptId === undefined || noted.promptId === promptId)),
     standing: (kind: string) => lastValue(kind, gone()),
     /** What stands after a rewind of these turns. */
     before: (kind: string, { promptIds }: TurnMarks) =>

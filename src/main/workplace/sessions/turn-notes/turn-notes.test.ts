@@ -1,4 +1,4 @@
-import { mkdtempSync } from "node:fs";
+import { appendFileSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -22,7 +22,7 @@ function start() {
     conversation: { callIds: new Set(), cutAt: 0 },
     files,
   });
-  return { holder, open, prompt, rewindOf };
+  return { holder, open, prompt, rewindOf, path: join(folder, "s.jsonl") };
 }
 
 /** A small generator of its own, so that a failing case can be repeated by its number. */
@@ -95,4 +95,28 @@ test("news are due again when their prompt goes, and void when nobody knows of w
   await notes.follow(rewindOf("again", ["five"]));
   await notes.follow({ ...rewindOf("files", [], true, ["a"]), conversation: undefined });
   expect(take("six")).toBe("<t>\n服务停了\n</t>");
+});
+
+test("notes that are damaged or cannot be read keep no turn from beginning, and cost only what they have held", async () => {
+  const { holder, open, prompt, rewindOf, path } = start();
+  open().hear("s", [prompt("one")]);
+  holder.value = "second";
+  const damaged = ["5", "[]", '{"type":"turn","promptId":"x"}', '{"type":"news","news":[null]}', '{"type":"rewind"}'];
+  appendFileSync(path, [...damaged, '{"type":"cho'].join("\n"));
+  let notes = open();
+  notes.news.add("s", { text: "服务停了" });
+  notes = open();
+  expect(notes.news.take("s", "two")).toBe("服务停了");
+  await notes.follow(rewindOf("r", ["one", "two"]));
+  expect(holder.value).toBe("first");
+
+  rmSync(path);
+  mkdirSync(path);
+  notes = open();
+  notes.hear("s", [prompt("three")]);
+  notes.news.add("s", { text: "构建好了" });
+  expect(notes.news.take("s", "four")).toBe("构建好了");
+  holder.value = "third";
+  await notes.follow(rewindOf("s", ["three", "four"]));
+  expect(holder.value).toBe("first");
 });
