@@ -19,46 +19,49 @@ interface Said {
 }
 
 const MONEY_LACKING =
-  /\b(?:insufficient|not enough|low|no|negative|unpaid|overdue|outstanding)\b[^.。]{0,30}\b(?:balance|credits?|funds?|payment|money)\b(?! (?:were|was) (?:charged|used))|\b(?:balance|credits?|funds?|payment|fee)s?\b[^.。]{0,40}\b(?:insufficient|not enough|too low|exhausted|depleted|used up|run out|required|overdue|unpaid|owed|negative|failed)\b|\b(?:out of|used all|exceeded) (?:your |the |available |of )*(?:credits?|budget|funds)\b|n(?:'t|ot) have (?:any|enough) (?:credits?|funds|balance)|insufficient[ _]\w*[ _]?(?:quota|balance|credit|fund)|quota (?:is )?not enough|\bbudget\b[^.。]{0,20}\b(?:exceeded|exhausted|reached)|\b(?:exceeded|exhausted|reached|over)\b[^.。]{0,20}\bbudget|\b(?:overdue|arrears|arrearage|recharge|top[- ]?up)\b|\b(?:not|no|without an?) (?:\w+ ){0,3}subscription\b|\b(?:subscription|membership|plan|trial)\b[^.。]{0,30}\b(?:expired|ended|inactive|not active|unpaid|cancell?ed|lapsed)\b|\bfree (?:tier|quota|trial)[^.。]{0,40}\b(?:exhausted|used up|expired|ended)|exhausted (?:its|your|the) free|\b(?:not active|suspended)\b[^.。]{0,40}billing|(?:balance|credits?)\W{1,3}[-$¥]*0(?:\.0+)?(?!\.?\d)|payment method|good standing|spending limit|欠费|欠款|续费|充值|资源包|(?:余额|额度|资金|配额|积分|点数)[^，。,；;]{0,8}(?:不足|不够|用[尽完光]|耗尽|失败|为 ?0|已空|透支)|(?:套餐|会员|订阅)[^，。,；;]{0,6}(?:到期|过期|失效)/i;
+  /\b(?:insufficient|not enough|low|no|negative|unpaid|overdue|outstanding)\b[^.。]{0,30}\b(?:balance|credits?|funds?|payment|money)\b(?! (?:were|was) (?:charged|used))|\b(?:balance|credits?|funds?|payment|fee)s?\b[^.。]{0,40}\b(?:insufficient|not enough|too low|exhausted|depleted|used up|run out|required|overdue|unpaid|owed|negative|failed)\b|\b(?:out of|used all|exceeded) (?:your |the |available |of )*(?:credits?|budget|funds)\b|n(?:'t|ot) have (?:any|enough) (?:credits?|funds|balance)|insufficient[ _]\w*[ _]?(?:quota|balance|credit|fund)|quota (?:is )?not enough|\bbilling\b[^.。]{0,20}\blimit\b|\bbudget\b[^.。]{0,20}\b(?:exceeded|exhausted|reached)|\b(?:exceeded|exhausted|reached|over)\b[^.。]{0,20}\bbudget|\b(?:overdue|arrears|arrearage|recharge|top[- ]?up)\b|\b(?:not|no|without an?) (?:\w+ ){0,3}subscription\b|\b(?:subscription|membership|plan|trial)\b[^.。]{0,30}\b(?:expired|ended|inactive|not active|unpaid|cancell?ed|lapsed)\b|\bfree (?:tier|quota|trial)[^.。]{0,40}\b(?:exhausted|used up|expired|ended)|exhausted (?:its|your|the) free|\b(?:not active|suspended)\b[^.。]{0,40}billing|(?:balance|credits?)\W{1,3}[-$¥]*0(?:\.0+)?(?!\.?\d)|payment method|good standing|spending limit|欠费|欠款|续费|充值|资源包|购买(?:套餐|额度|积分)|(?:余额|额度|资金|配额|积分|点数)[^，。,；;]{0,8}(?:不足|不够|用[尽完光]|耗尽|失败|为 ?0|已空|透支)|(?:套餐|会员|订阅)[^，。,；;]{0,6}(?:到期|过期|失效)/i;
 /** A quota may be one of money or one of pace. */
-const QUOTA_OF_MONEY = /\bquota\b[^]{0,60}\b(?:billing|check your plan)\b/i;
+const QUOTA_OF_MONEY = /\bquota\b[^]{0,60}\b(?:billing|check your (?:plan|account balance))\b/i;
 
 const WINDOW =
-  /\b(?:\d+|five|one)[- ]?(?:hours?|days?)\b|\b(?:hourly|daily|weekly|monthly|month|day|week|today)\b|usage limits?\b|小时|每[日天周月]|[今当][日天周月]|本[周月]/i;
+  /\b(?:\d+|five|one)[- ]?(?:hours?|days?)\b|\b(?:hourly|daily|weekly|monthly|month|day|week|today)\b|\b[rt]pd\b|usage limits?\b|小时|每[日天周月]|[今当][日天周月]|本[周月]/i;
 const USED_UP =
-  /\b(?:limits?|quota|usage|allowance|allocation)\b[^.。]{0,60}\b(?:reached|exceeded|exhausted|used up|hit)\b|\b(?:reached|exceeded|exhausted|hit|used up)\b[^.。]{0,60}\b(?:limits?|quota|usage|allowance)\b|\bused (?:up )?all\b|(?:上限|限额|额度|次数|流控|访问量)[^。]{0,12}(?:达到|已达|用[尽完光]|耗尽|超[过出限])|(?:达到|已达|用[尽完光]|耗尽|超[过出限])[^。]{0,16}(?:上限|限额|额度|次数|访问量)/i;
+  /\b(?:limits?|quota|usage|allowance|allocation)\b[^.。]{0,60}\b(?:reached|exceeded|exhausted|used up|hit)\b|\b(?:reached|exceeded|exhausted|hit|used up)\b[^.。]{0,60}\b(?:limits?|quota|usage|allowance)\b|\bused (?:up )?all\b|\bout of\b[^.。]{0,30}\b(?:quota|allowance)\b|too many [^.。]{0,60}\bper (?:day|week|month)\b|(?:上限|限额|额度|次数|流控|访问量)[^。]{0,12}(?:达到|已达|用[尽完光]|耗尽|超[过出限])|(?:达到|已达|用[尽完光]|耗尽|超[过出限])[^。]{0,16}(?:上限|限额|额度|次数|访问量)/i;
 const COMES_BACK =
-  /\b(?:resets?|refresh(?:e[sd])?|regain access|renews?)\b[^.。]{0,30}\b(?:at|on|in the next|next|after|in)\b|next (?:period|cycle|billing cycle)|(?:重置|恢复|刷新|更新)/i;
+  /\b(?:resets?|refresh(?:e[sd])?|replenish(?:e[sd])?|regain access|renews?)\b[^.。]{0,30}\b(?:at|on|in the next|next|after|in)\b|next (?:period|cycle|billing cycle)|(?:重置|恢复|刷新|更新)/i;
 
 const TOO_FAST =
   /rate.?limit|too many (?:requests|tokens|concurrent)|request rate|rate increased|slow.?down|throttl|concurren|\b[rtq]p[ms]\b|\btpd\b|per (?:min(?:ute)?|second|hour|day)\b|requests? (?:list|limit)|resource.{0,10}exhausted|quota.{0,12}exceeded|exceeded.{0,20}quota|\bover ?flow error\b|频率|频繁|限[流频速]|并发|速率|请求(?:数|次数)?[^。]{0,6}(?:限制|限额|上限)|每(?:分钟|秒)|分钟内/i;
 
 const BUSY =
-  /over.?load|at capacity|no capacity|high demand|\b(?:too |server |is |are )busy\b|saturated|no (?:healthy|available) (?:upstream|instance|server)|no instances available|temporar\w+ (?:un|rate|over|not)|currently unavailable|service (?:is )?(?:temporarily )?unavailable|insufficient.system.resource|饱和|繁忙|服务忙|负载(?:过高|已满|较高)|访问量[过较]大|请求量较大|容量不足|拥挤|排队/i;
+  /over.?load|at capacity|no capacity|capacity exceeded|high demand|\b(?:too |server |is |are )busy\b|saturated|no (?:healthy|available) (?:upstream|instance|server)|no instances available|temporar\w+ (?:un|rate|over|not)|currently unavailable|service (?:is )?(?:temporarily )?unavailable|insufficient.system.resource|饱和|繁忙|服务忙|负载(?:过高|已满|较高)|访问量[过较]大|请求量较大|容量不足|拥挤|排队/i;
 /** Of these words alone only whoever has failed by itself means that it may pass. */
 const MAY_PASS =
   /(?:try|retry)(?: \w+){0,3} (?:again|later|shortly)|please retry|try again|internal\w* (?:\w+ )?error|server.?error|unexpected (?:\w+ )?error|unknown error|unable to process|time.?out|timed out|upstream|network.?error|unavailable|(?:finish_reason|stopped with): (?:error|malformed)|^error$|稍后(?:再试|重试)?|后重试|内部错误|系统(?:异常|错误)|网络错误|服务异常/i;
 
 const CONTENT_REFUSED =
-  /content.{0,3}(?:filter|polic|management|moderat|safety)|prohibited[_ ]content|data.?inspection|(?:inappropriate|sensitive|unsafe|harmful|prohibited) (?:\w+ )?(?:content|information|words?)|sensitive (?:content )?detected|new_sensitive|content (?:exists risk|violates|may violate)|considered high risk|\bsafety\b|\b(?:hate|violence|sexual|self-harm|harassment)\b|(?:usage|acceptable use) (?:polic|guideline)|(?:input|prompt|request|message|output)s? (?:was|were|has been|is) (?:flagged|blocked)|\bmoderation\b|refused to complete the request|(?:finish_reason|stopped with|stop_reason): (?:content_filter|sensitive|refusal|(?:image_)?safety|blocklist|spii|guardrail|recitation)|guardrail|jailbreak|安全策略|violat\w+ [^.。]{0,40}(?:laws?|polic|guideline|terms|rules)|trust (?:&|and) safety|内容(?:安全|合规|过滤|违规)|审核(?:未|没有|不)通过|(?:内容|输入|输出|提示词)[^。]{0,8}(?:审核|违规|敏感|不安全)|敏感(?:内容|信息|词)|风控|不(?:适宜|当|良|合适|安全)的?内容|涉(?:嫌|及)?违规|违规(?:内容|信息)/i;
+  /content.{0,3}(?:filter|polic|management|moderat|safety)|prohibited[_ ]content|data.?inspection|(?:inappropriate|sensitive|unsafe|harmful|prohibited) (?:\w+ )?(?:content|information|words?)|sensitive (?:content )?detected|new_sensitive|\brisky\b|risk detect|content (?:exists risk|violates|may violate)|considered high risk|\bsafety\b|\b(?:hate|violence|sexual|self-harm|harassment)\b|(?:usage|acceptable use) (?:polic|guideline)|(?:input|prompt|request|message|output)s? (?:was|were|has been|is) (?:flagged|blocked)|\bmoderation\b|refused to complete the request|(?:finish_reason|stopped with|stop_reason): (?:content_filter|sensitive|refusal|(?:image_)?safety|blocklist|spii|guardrail|recitation)|guardrail|jailbreak|安全策略|violat\w+ [^.。]{0,40}(?:laws?|polic|guideline|terms|rules)|trust (?:&|and) safety|内容(?:安全|合规|过滤|违规)|审核(?:未|没有|不)通过|(?:内容|输入|输出|提示词)[^。]{0,8}(?:审核|违规|敏感|不安全)|敏感(?:内容|信息|词)|风险(?:内容|信息)|风控|不(?:适宜|当|良|合适|安全)的?内容|涉(?:嫌|及)?违规|违规(?:内容|信息)/i;
 
 const OF_AN_ACCOUNT =
   /\b(?:account|organi[sz]ation|user|project)\b[^.。]{0,40}\b(?:disabled|banned|suspended|terminated)|账[户号][^。]{0,12}(?:封禁|禁用|停用)/i;
 
 const MODEL = /\bmodels?\b|\bdeployments?\b|\bendpoints?\b|模型|渠道/i;
 const MODEL_MISSING =
-  /(?<!may )not exist|doesn.?t exist|not found|no (?:available |such |allowed )?(?:channel|endpoint|model)s?\b|unknown model|invalid model|is not a valid model|model \w*(?: \w+)? ?is invalid|decommissioned|deprecated|discontinued|retired|not (?:been )?(?:loaded|served|available)|unloaded|no models loaded|not supported by (?:any|the provider|this (?:provider|endpoint|account|group|channel))|\bmodel\W+\S{1,60}(?: is)? not supported|\bmodel (?:name |id )?must be|unsupported model|not supported for (?:this|on)|on-demand throughput|ratio or price|不存在|无可用渠道|没有可用|未找到|找不到|已下[线架]|废弃|match any|未配置|不支持(?:该|此|的)?模型/i;
+  /(?<!may )not exist|doesn.?t exist|not found|no (?:available |such |allowed )?(?:channel|endpoint|model)s?\b|unknown model|invalid model|is not a valid model|model \w*(?: \w+)? ?is invalid|decommissioned|deprecated|discontinued|retired|not (?:been )?(?:loaded|served|available)|unloaded|no models loaded|not supported by (?:any|the provider|this (?:provider|endpoint|account|group|channel))|\bmodel\W+\S{1,60}(?: is)? not supported|\bmodel (?:name |id )?must be|unsupported model|not supported for (?:this|on)|on-demand throughput|ratio or price|不存在|未知的?模型|无可用渠道|没有可用|未找到|找不到|已下[线架]|废弃|match any|未配置|不支持(?:该|此|的)?模型/i;
 const KEY =
   /api[ _-]?key|secret[ _-]?key|x-api-key|access.?token|security token|\btoken (?:is |was )?(?:invalid|expired|not found)|invalid (?:\w+ ){0,2}token|subscription key|credentials?\b|authenticat\w+|authorization\b|unauthenticated|unauthorized|signature|\blogin\b|iam certification|令牌|密钥|api ?key|\bsecret\b|\bapp_?(?:id|key)\b|鉴权|身份验证|(?<!实名|企业|个人)认证/i;
 const KEY_WRONG =
   /incorrect|invalid|expired|missing|wrong|not valid|leaked|revoked|fail|not (?:found|match|provided|authenticated)|does not match|no (?:auth|api|cookie|credential|longer)|required|malformed|unauthorized|unauthenticated|please carry|must (?:provide|pass|include)|deleted|disabled|无效|非法|不合法|停用|不匹配|不符|过期|错误|不正确|未提供|未收到|缺[少失]|不存在|不可用|失败|无法/i;
 const NOT_ALLOWED =
-  /(?:country|region|territory|location)[^.。]{0,40}not (?:supported|available|allowed)|unsupported (?:countr|region|territor|location)|permission|not (?:authorized|entitled|open|activated|enabled)|has not (?:been used|activated|enabled)|access (?:is |was )?denied|no access|don.?t have access|not have access|must be verified|(?:enable|requires?) billing|only available (?:for|to)|has been (?:disabled|paused|suspended|banned|blocked|restricted)|(?:实名|企业|个人)认证|无权|没有权限|权限|未开[通放]|暂未开放|封禁|禁用|不在[^。]{0,12}列表|地区/i;
+  /(?:country|region|territory|location)[^.。]{0,40}not (?:supported|available|allowed)|unsupported (?:countr|region|territor|location)|permission|not (?:authorized|entitled|open|activated|enabled)|has not (?:been used|activated|enabled)|access (?:is |was )?denied|no access|don.?t have access|not have access|must be verified|(?:enable|requires?) billing|only available (?:for|to)|has been (?:disabled|paused|suspended|banned|blocked|restricted)|(?:实名|企业|个人)认证|无权|没有权限|权限|未开[通放]|暂未开放|\b(?:account|user)\b[^.。]{0,20}\b(?:locked|frozen)\b|封禁|禁用|账[户号][^。]{0,8}(?:锁定|冻结)|不在[^。]{0,12}列表|地区/i;
 
 const REDUCE = /(?:reduce|must be reduced|shorten)/i;
 const hasAskedTooMuchAtOnce = (words: string) => /request too large/i.test(words) && REDUCE.test(words);
 
-/** Whoever names so short a time speaks of the pace, even where a sentence about plans and billing follows. */
+/**
+ * Whoever names a time when it goes on does not ask for money, even where a sentence about plans and billing follows. So
+ * short a one speaks of the pace.
+ */
 const SHORT_REST_MS = 15 * 60_000;
 
 const isRefused = (status: number) => status >= 400 && status < 500 && ![408, 409, 424, 425, 429].includes(status);
@@ -73,10 +76,10 @@ function kindIn({ status, words, restMs = 0 }: Said): FailureKind | undefined {
   if (hasAskedTooMuchAtOnce(words)) return "too-long";
   if (isOf(COMES_BACK) && isOf(USED_UP)) return isShort ? "too-fast" : "used-up";
   if (isOf(MONEY_LACKING)) return "no-money";
-  if (isOf(QUOTA_OF_MONEY) && !isShort) return "no-money";
+  if (isOf(QUOTA_OF_MONEY) && restMs === 0) return "no-money";
   if (isPromptTooLong(words)) return "too-long";
   if (isOf(WINDOW) && isOf(USED_UP) && !isShort) return "used-up";
-  if (isOf(TOO_FAST)) return "too-fast";
+  if (isOf(TOO_FAST)) return restMs > SHORT_REST_MS ? "used-up" : "too-fast";
   if (isOf(BUSY)) return "busy";
   if (isOf(MODEL) && isOf(MODEL_MISSING) && !isShort) return "not-found";
   if (isOf(KEY) && isOf(KEY_WRONG)) return "wrong-key";
@@ -94,6 +97,7 @@ const STATUSES: Readonly<Record<number, FailureKind>> = {
   403: "not-allowed",
   404: "not-found",
   405: "not-found",
+  407: "not-allowed",
   408: "failing",
   409: "failing",
   410: "not-found",
@@ -102,7 +106,9 @@ const STATUSES: Readonly<Record<number, FailureKind>> = {
   425: "unavailable",
   429: "too-fast",
   451: "not-allowed",
+  499: "failing",
   504: "given-up",
+  511: "not-allowed",
   524: "given-up",
   529: "busy",
 };

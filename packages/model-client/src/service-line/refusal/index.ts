@@ -2,6 +2,7 @@
 import type { HttpAnswer, HttpRequest } from "@riziro/desktop/network";
 import { kindOfFailure, type ServiceFailure } from "@riziro/shared/failures";
 import { withoutKey } from "@riziro/shared/providers";
+import { isPage } from "../foreign-text";
 import { askedRest } from "./asked-rest";
 import { readSaid } from "./said";
 
@@ -17,9 +18,11 @@ export function readRefusal(
   request: HttpRequest,
 ): ServiceFailure {
   const said = readSaid(text);
-  const restMs = Math.round(1000 * askedRest(headers, text));
+  const restMs = Math.round(1000 * askedRest(headers, said.times));
   const known = status >= 400 ? status : said.status;
-  const meant = { status: known, words: said.words.replace(NO_WORDS, " "), codes: said.codes, restMs };
+  // The title of a page is that of whoever stands between, and a page always comes with a status.
+  const meantWords = isPage(text) ? "" : said.words.replace(NO_WORDS, " ");
+  const meant = { status: known, words: meantWords, codes: said.codes, restMs };
   const words = keysIn(request).reduce(withoutKey, said.words).slice(0, LONGEST_WORDS);
   return { kind: kindOfFailure(meant) ?? "bad-request", status: known, words, restMs };
 }

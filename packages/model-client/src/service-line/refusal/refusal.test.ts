@@ -13,12 +13,14 @@ const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> 
     [429, error("Resource has been exhausted (e.g. check quota).", "", 429)],
     [429, error("Allocated quota exceeded, please increase your quota limit", "insufficient_quota")],
     [200, { code: 11202, message: "AppIdQpsOverFlowError:(21:00:00.909) tokens.total" }],
-    [429, "<html><head><title>429 Too Many Requests</title></head></html>"],
+    [429, "<html><head><title>Access denied | a.test restricts access</title></head></html>"],
   ],
   "used-up": [
     [429, error("You have exceeded the 5-hour usage quota. It will reset at 2099-12-31 18:00:00 +0800 CST.")],
     [429, error("您已达到每周/每月使用上限，您的限额将在 2099-12-31 18:00:00 重置。", "", "1310")],
     [400, error("You have reached your specified API usage limits. You will regain access on 2099-01-01.")],
+    [429, error("You exceeded your current quota, check your plan and billing. Please retry in 7h12m3.5s.")],
+    [429, error("Your account reached organization TPD rate limit, current: 1500003, limit: 1500000")],
   ],
   busy: [
     [429, error("The engine is currently overloaded, please try again later", "engine_overloaded_error")],
@@ -34,6 +36,7 @@ const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> 
   "no-money": [
     [402, error("This request requires more credits, or fewer max_tokens. You can only afford 2666.")],
     [429, error("You exceeded your current quota, please check your plan and billing details.")],
+    [429, error("You exceeded your current token quota: 0, please check your account balance")],
     [401, error("该令牌额度已用尽 TokenStatusExhausted[sk-abc***def]")],
     [403, error("预扣费额度失败, 用户剩余额度: ¥0.031")],
     [200, { base_resp: { status_code: 1008, status_msg: "insufficient balance" } }],
@@ -47,6 +50,7 @@ const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> 
     [400, error("User location is not supported for the API use.")],
     [403, error("This API method requires billing to be enabled. Please enable billing on project #1 then retry.")],
     [403, error("only available for Coding Agents such as Claude Code", "access_terminated_error")],
+    [429, error("您的账户已被锁定，请联系客服解锁。")],
   ],
   "not-found": [
     [503, error("当前分组 default 下对于模型 gpt-6 无可用渠道", "new_api_error", "model_not_found")],
@@ -79,6 +83,13 @@ const cases = Object.entries(MEANINGS).flatMap(([kind, all]) => all.map(([status
 test.each(cases as [string, number, unknown][])("%s: %i %j", (kind, status, said) =>
   expect(read(status, said).kind).toBe(kind),
 );
+
+test("what a service repeats of the conversation tells nothing, also when the refusal was too long to be read whole", () => {
+  const input = "余额不足，内容违规，请 30 秒后重试";
+  const said = JSON.stringify({ detail: [{ type: "string_type", msg: 'Not a "valid" string', input }] });
+  const failure = { kind: "bad-request", status: 422, words: 'Not a "valid" string', restMs: 0 };
+  expect([read(422, said), read(422, said.slice(0, -4))]).toEqual([failure, failure]);
+});
 
 test("the service's own sentence comes out of whatever lies around it, and without the key", () => {
   const headers = { authorization: "Bearer sk-geheim-1234" };

@@ -1,5 +1,5 @@
 /** The sentence and the codes of a refusal, out of whatever its service or a gateway has packed them in. */
-import { asTextOrNumber, isRecord, parseJson } from "@riziro/shared";
+import { asText, asTextOrNumber, isRecord, parseJson } from "@riziro/shared";
 import { describePage, isPage } from "../foreign-text";
 
 export interface Said {
@@ -8,30 +8,52 @@ export interface Said {
   codes: string[];
   /** As the body names it; 0 when it does not. */
   status: number;
+  /** All in which it may say when to ask again. */
+  times: string;
 }
 
 const SENTENCES =
   /^(?:message|msg|error_?msg|error_?message|status_?msg|detail|details|error_description|raw|error|reason|title)$/i;
 const CODES =
   /^(?:code|type|status|reason|error_?code|status_?code|http_?code|error_?type|finish_reason|block_?reason)$/i;
+const TIMES = /retry|reset/i;
 /** What gateways say instead of what they have been told. */
 const SAYS_NOTHING = /^(?:provider returned error|openai_error|error|null|unknown|bad_response_status_code|\d*)\.?$/i;
 const DEEPEST = 6;
 
+type Found = Record<"sentences" | "codes" | "times", string[]>;
+
 export function readSaid(text: string): Said {
-  if (isPage(text)) return { words: describePage(text), codes: [], status: 0 };
+  const inPlain = (words: string): Said => ({ words: plain(words), codes: [], status: 0, times: words });
+  if (isPage(text)) return inPlain(describePage(text));
   const body = parseJson(text);
-  if (typeof body !== "object" || body === null) return { words: plain(text), codes: [], status: 0 };
-  const sentences: string[] = [];
-  const codes: string[] = [];
-  collect(body, sentences, codes);
+  if (body === undefined && /^\s*[{[]/.test(text)) return inPlain(firstSentenceIn(text));
+  if (typeof body !== "object" || body === null) return inPlain(String(body ?? text));
+  const found: Found = { sentences: [], codes: [], times: [] };
+  collect(body, found);
+  const { sentences, codes, times } = found;
   const words = sentences.find((sentence) => !SAYS_NOTHING.test(sentence)) ?? sentences.find(Boolean) ?? "";
   const status = codes.map(Number).find((code) => code >= 400 && code <= 599) ?? 0;
-  return { words: plain(words), codes: codes.filter((code) => !/^\d+$/.test(code)), status };
+  return {
+    words: plain(words),
+    codes: codes.filter((code) => !/^\d+$/.test(code)),
+    status,
+    times: [...sentences, ...times].join("\n"),
+  };
+}
+
+/**
+ * Some repeat the whole conversation that they refuse, and then only the begin of it has been read. What the person has
+ * said there tells nothing about the failure.
+ */
+function firstSentenceIn(cut: string): string {
+  const pairs = [...cut.slice(0, 4_000).matchAll(/"(\w{1,30})" ?: ?("(?:[^"\\]|\\.)+")/g)];
+  const [, , sentence = ""] = pairs.find(([, name = ""]) => SENTENCES.test(name)) ?? [];
+  return asText(parseJson(sentence));
 }
 
 /** Nearer ones first: what lies deeper only explains them. */
-function collect(value: unknown, sentences: string[], codes: string[], depth = 0): void {
+function collect(value: unknown, found: Found, depth = 0): void {
   if (depth > DEEPEST) return;
   const parts = Array.isArray(value)
     ? value.map((part: unknown) => ["", part] as const)
@@ -39,14 +61,15 @@ function collect(value: unknown, sentences: string[], codes: string[], depth = 0
   const deeper: unknown[] = [];
   for (const [name, part] of parts as [string, unknown][]) {
     const text = asTextOrNumber(part);
-    if (CODES.test(name) && text && !/\s/.test(text)) codes.push(text);
+    if (text && TIMES.test(name)) found.times.push(`"${name}": "${text}"`);
+    if (CODES.test(name) && text && !/\s/.test(text)) found.codes.push(text);
     else if (SENTENCES.test(name) && text) {
       const packed = packedIn(text);
       if (packed) deeper.push(packed);
-      else sentences.push(text);
+      else found.sentences.push(text);
     } else if (isRecord(part) || Array.isArray(part)) deeper.push(part);
   }
-  for (const part of deeper) collect(part, sentences, codes, depth + 1);
+  for (const part of deeper) collect(part, found, depth + 1);
 }
 
 /** Many a gateway puts the whole answer of another into its own sentence. */
