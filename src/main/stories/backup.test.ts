@@ -206,6 +206,36 @@ test("what a rewind has taken back comes again with the messages that made it", 
   expect(existsSync(outline)).toBe(true);
 });
 
+test("what a rewind of files has made void is so on another computer too", async () => {
+  const [office, home] = [await start(), await start()];
+  const { sessionId, cwd } = office;
+  const proofs = async ({ page }: AgentHost) =>
+    JSON.stringify(await page.call("agent:get-pi-harness-snapshot", sessionId)).match(/"verified"/g) ?? [];
+  writeFileSync(join(cwd, "package.json"), JSON.stringify({ scripts: { test: "test -e made.txt" } }));
+  await office.page.call("agent:update-session-permission-mode", sessionId, "bypassPermissions");
+  for (const work of [
+    [{ call: "TaskCreate", with: { subject: "写文件", description: "@verify: npm test" } }],
+    [
+      { call: "Write", with: { file_path: join(cwd, "made.txt"), content: "一" } },
+      { call: "Bash", with: { command: "npm test" } },
+    ],
+  ]) {
+    const when = ({ toolNames }: { toolNames: string[] }) => toolNames.length > 0;
+    office.provider.play(...[...work, { say: "好了" }].map((step) => ({ steps: [step], when })));
+    await office.turn("写文件");
+  }
+  expect(await proofs(office)).toHaveLength(1);
+  const target = { kind: "session-start" } as const;
+  const { plan } = await office.page.call("agent:rewind-prepare", { sessionId, target, mode: "files" });
+  const { planId, revision: expectedRevision } = plan;
+  await office.page.call("agent:rewind-execute", { sessionId, planId, expectedRevision });
+  await imported(home, (await exported(office, "there.riziro-backup")).path);
+  expect([await proofs(office), await proofs(home)]).toEqual([[], []]);
+  // Of what stood here and of what its agent was to hear, nothing counts there.
+  const notes = readFileSync(join(home.layout.agentTurnNotesDir, `${sessionId}.jsonl`), "utf8");
+  expect(notes.trim().split("\n")).toEqual([expect.stringMatching(/^{"type":"rewind".*"found":{}}$/)]);
+});
+
 test("a file that an import could not bring comes with the next one, when nothing is in its way", async () => {
   const [office, home] = [await start(), await start()];
   await office.turn("蓝鲸");

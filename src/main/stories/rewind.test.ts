@@ -213,7 +213,10 @@ test.concurrent(
 
     const rest = await way.prepare(first);
     host.provider.play({ when: ({ toolNames }) => toolNames.length > 0, steps: ["silence"] });
+    const asked = host.asked().length;
     const running = await host.send("第二问：一直不答");
+    await until(() => host.asked().length > asked);
+    expect(host.asked().at(-1)).toContain("可能有一部分已经回退");
     await expect(way.execute(rest)).rejects.toThrow("会话正在运行中，请停止后再回退");
     await host.page.call("agent:stop", host.sessionId);
     await running.end();

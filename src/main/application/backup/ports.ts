@@ -37,7 +37,9 @@ export interface BackupPorts {
     /** The workspace's sessions find their place in the project. Answers warnings for the person. */
     reconcileProject(workspaceId: string): Promise<string[]>;
     adoptSessions(given: readonly ForeignSession[], place: PlaceSession): Promise<AdoptedSessions>;
-    packedDataOf(session: StoredAgentSession): { name: string; path: string }[];
+    packedDataOf(
+      session: StoredAgentSession,
+    ): { name: string; path: string; admit?: ((source: string) => Promise<unknown>) | undefined }[];
     blobsFolderOf(session: StoredAgentSession): string;
     storageOf(workspace: AgentWorkspace): WorkspaceStorage;
     /** What a running turn has said so far is in the logs when this resolves, as far as the disk takes it. */

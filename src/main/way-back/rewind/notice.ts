@@ -67,15 +67,24 @@ function noticeOf(summary: RewindNoticeSummary): string {
   );
 }
 
+const leaveNoticeOf = ({ sessions }: RewindPorts, sessionId: string, what: string): void =>
+  sessions.news.add(sessionId, { text: lines("<workspace_rewind_notice>", what, "</workspace_rewind_notice>") });
+
 /** The agent has read that the files went back, and has gone on since. */
-export const leaveNoticeOfUndo = ({ sessions }: RewindPorts, sessionId: string): void =>
-  sessions.news.add(sessionId, {
-    text: lines(
-      "<workspace_rewind_notice>",
-      "用户撤销了刚才的文件回退：当时撤销的文件改动又回到了磁盘上，对话保持不变。请以磁盘上的当前内容为准。",
-      "</workspace_rewind_notice>",
-    ),
-  });
+export const leaveNoticeOfUndo = (ports: RewindPorts, sessionId: string): void =>
+  leaveNoticeOf(
+    ports,
+    sessionId,
+    "用户撤销了刚才的文件回退：当时撤销的文件改动又回到了磁盘上，对话保持不变。请以磁盘上的当前内容为准。",
+  );
+
+/** Nobody knows which of the files it had reached. */
+export const leaveNoticeOfCutOff = (ports: RewindPorts, sessionId: string): void =>
+  leaveNoticeOf(
+    ports,
+    sessionId,
+    "一次文件回退（或它的撤销）中途被打断：你改动过的文件可能有一部分已经回退，对话保持不变。请以磁盘上的当前内容为准。",
+  );
 
 /** Others who work with the same data leave theirs in the session's record, as earlier versions did. */
 export const createNoticeCompanion = (

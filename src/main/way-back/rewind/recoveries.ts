@@ -9,7 +9,7 @@ import { describeRewind } from "@riziro/shared/sessions";
 import { compareFiles, preparePutBack } from "./backup";
 import { removeLeftovers } from "./file-port";
 import { tellChange } from "./followed";
-import { leaveNotice, leaveNoticeOfUndo } from "./notice";
+import { leaveNotice, leaveNoticeOfCutOff, leaveNoticeOfUndo } from "./notice";
 import type { RewindPorts } from "./ports";
 import { listRecoveries, readRecovery, writeRecovery, type Recovery, type RewindCaller } from "./recovery-records";
 import { RewindError } from "./rewind-error";
@@ -143,7 +143,10 @@ async function closeInterrupted(ports: RewindPorts, store: RewindStore, recovery
     return writeRecovery(store, recovery, "committed", { undone: await undoResultOf(ports, recovery) });
   }
   ports.sessions.updateSession(sessionId, { completedButUnconfirmed: true }, { touchUpdatedAt: false });
-  if (!isLogWritten) return writeRecovery(store, recovery, "recovery-required");
+  if (!isLogWritten) {
+    if (metadata.plan.files?.some(({ action }) => action !== "keep")) leaveNoticeOfCutOff(ports, sessionId);
+    return writeRecovery(store, recovery, "recovery-required");
+  }
   leaveNotice(ports, metadata.plan, metadata.plan.files, recoveryId);
   return writeRecovery(store, recovery, "committed", { logEnd });
 }

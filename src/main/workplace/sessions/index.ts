@@ -35,6 +35,7 @@ import { createRecords } from "./records";
 import { choicesIn, recordRows } from "./record-sources";
 import { takeInTranscripts } from "./shared-transcripts";
 import { createTurnNotes } from "./turn-notes";
+import { keepTakenBack } from "./turn-notes/notes-file";
 import { createWorkspaces } from "./workspaces";
 import { registerWorkspaceHandlers } from "./workspaces/handlers";
 import type { WithSessionLock } from "../session-locks";
@@ -73,6 +74,8 @@ export function createSessions(ports: SessionsPorts) {
     kind: "轮次记录",
     onMove: "stays",
     at: ({ id }) => turnNotes.pathOf(id),
+    packedAs: (id) => `sessions/turn-notes/${id}.jsonl`,
+    admit: keepTakenBack,
     remove: async ({ id }) => turnNotes.forget(id),
     onFork: turnNotes.fork,
     comesFrom: { outlivesTurns: "an undo goes by it" },
@@ -307,7 +310,10 @@ export function createSessions(ports: SessionsPorts) {
         presets: ports.presets,
         logOf: (id) => (messageFiles.isAtHand(id) ? messageFiles.messagePath(id) : undefined),
         isBusy,
-        logWasExchanged: store.wasExchanged,
+        logWasExchanged(id) {
+          store.wasExchanged(id);
+          turnNotes.forget(id);
+        },
         withSessionLock,
       }),
     storageOf: folders.storageOf,

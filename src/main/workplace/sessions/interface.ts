@@ -129,6 +129,8 @@ export interface SessionFiles {
   at?(place: SessionPlace): string | undefined;
   /** The name under which a package takes it to another computer. Without one it stays on this. */
   packedAs?(id: string): string;
+  /** Takes out of a file that has come with a package what may not count here. */
+  admit?(source: string): Promise<unknown>;
   /** What is to be done besides removing that. */
   remove?(place: SessionPlace): Promise<unknown> | undefined;
 }

@@ -163,9 +163,9 @@ export function createSessionData({ layout, folders, logFiles, workspaces, remov
     rows: (onMove: SessionFiles["onMove"]) => rows.filter((row) => row.onMove === onMove),
     /** What a package takes along, and where it lies. */
     packed: (place: SessionPlace) =>
-      rows.flatMap(({ packedAs, at }) => {
+      rows.flatMap(({ packedAs, at, admit }) => {
         const path = packedAs && at?.(place);
-        return path ? [{ name: packedAs(place.id), path }] : [];
+        return path ? [{ name: packedAs(place.id), path, admit }] : [];
       }),
     add(row: SessionDataRow): void {
       rows.push(row);

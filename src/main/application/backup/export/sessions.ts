@@ -66,8 +66,9 @@ export function createSessionPacker(ports: BackupPorts, { mode, workspaces, sess
   }
 
   function dataOf(session: StoredAgentSession): Source[] {
-    return sessions.packedDataOf(session).map((data) => ({
-      ...data,
+    return sessions.packedDataOf(session).map(({ name, path }) => ({
+      name,
+      path,
       holdsLogs: true,
       leavesOut: (name, isTop) => (isTop && sessions.isOwnState(session.id, name)) || staysHere(name),
     }));

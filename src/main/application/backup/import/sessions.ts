@@ -63,11 +63,12 @@ export async function restoreSessions(
     const missing = new Set<string>();
     const missed = (file: string) => void missing.add(file);
     let files = 0;
-    for (const { name, path } of sessions.packedDataOf(session)) {
+    for (const { name, path, admit } of sessions.packedDataOf(session)) {
       const source = join(folder, name);
       const isLog = name.startsWith("sessions/agent/");
       if (isLog && texts !== layout.blobsDir) await copyBlobs(await blobHashesIn(source), layout.blobsDir, texts);
       if (isLog && isMoved && known !== "all") await movePathsInLog(source, former, adapt);
+      if (known !== "all" && existsSync(source)) await admit?.(source);
       const isFolder = statSync(source, { throwIfNoEntry: false })?.isDirectory() ?? false;
       const forms = isFolder ? [...(await formsIn(source, name))] : [];
       if (isKnown && isFolder) {

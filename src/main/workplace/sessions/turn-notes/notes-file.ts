@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { errorCode } from "@riziro/storage/files";
+import { createLineLog, errorCode } from "@riziro/storage/files";
 import { parseJson } from "@riziro/shared";
 import * as z from "zod";
 import type { NotesLine } from "./notes";
@@ -41,4 +41,13 @@ export function readNotes(path: string): NotesLine[] {
     if (errorCode(error) === "ENOENT") return [];
     throw error;
   }
+}
+
+/** Of another computer's notes only those of what is taken back: the others could give an agent here rights, or orders. */
+export async function keepTakenBack(path: string): Promise<void> {
+  const kept = readNotes(path).flatMap((line) => {
+    if (line.type === "rewind") return { ...line, found: {} };
+    return line.type === "undo" ? line : [];
+  });
+  await createLineLog(path).replace(kept.map((line) => JSON.stringify(line)));
 }
