@@ -1,3 +1,5 @@
+import type { AssistantMessage } from "@earendil-works/pi-ai";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { RetryStatus } from "@riziro/shared/messages";
 import { expect, test } from "vitest";
 import { createEventMapping } from "./event-mapping";
@@ -15,4 +17,20 @@ test("a wait for a busy service is told with its reason and its length when it b
     { status: "starting", maxAttempts: 3 },
     { status: "attempt", attemptData: { reason: "服务繁忙", delaySeconds: 2 } },
   ]);
+});
+
+test("what a reply has said stands before its failure, however soon that comes", () => {
+  const told: SDKMessage[] = [];
+  const { handle } = createEventMapping({
+    emit: (message) => void told.push(message),
+    onRetry() {},
+    explain: String,
+    isCutShort: () => false,
+  });
+  const content = [{ type: "text" as const, text: "第一点" }];
+  const failure = { stopReason: "error", errorMessage: "terminated", usage: {} };
+  const message = { role: "assistant", content, ...failure } as AssistantMessage;
+  handle({ type: "message_end", message });
+  handle({ type: "agent_settled", aborted: false });
+  expect(told).toMatchObject([{ _partial: true, message: { content } }, { error: {} }]);
 });

@@ -43,7 +43,11 @@ export function createEventMapping({ emit, onRetry, explain, isCutShort }: Event
   }
 
   function releaseFailure(): void {
-    if (failed && !isCutShort()) publish(failed);
+    if (failed && !isCutShort()) {
+      // The model will know its last words, so they stand before the failure, however soon that has come.
+      if (failed.content.length > 0) emit(toPartialMessage(failed, uuid));
+      publish(failed);
+    }
     failed = undefined;
   }
 

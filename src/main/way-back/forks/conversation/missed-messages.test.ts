@@ -19,7 +19,7 @@ const recordOf = (text: string) =>
   text.split(" ").map((word) => {
     if (word.startsWith("a")) return JSON.stringify({ reply: word });
     const isNamed = !word.startsWith("'");
-    return JSON.stringify({ prompts: isNamed ? [word] : [], text: `现在几点\n说 ${word.replace("'", "")}` });
+    return JSON.stringify({ prompts: isNamed ? [word] : [], text: `现在几点\n说 ${word.replace("'", "")} ` });
   });
 
 const form = {
@@ -50,6 +50,7 @@ test.each([
   ["replies that the record has lost", "q1 a1 a2 a3", "q1 a1", "a2 a3"],
   ["no commands", "q1 | /compact", "q0", "q1"],
   ["of earlier versions what came too late", "q1 a1 | q2 j2", "'q1 a1 'q2", "j2"],
+  ["of earlier versions not what was never answered", "q1 a1 | q2", "'q1 a1 'q2", ""],
   ["everything, when it is another's record", "q1 a1 | q2", "q7 a7", "q1 a1 q2"],
 ])("a runtime has missed %s", async (_, log, record, missed) => {
   expect((await compare(log, record)).missed).toBe(missed);

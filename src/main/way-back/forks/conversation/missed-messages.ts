@@ -12,6 +12,8 @@ type Names = Pick<TranscriptForm, "nameOf" | "meaningOf">;
 interface Word {
   message: SDKMessage;
   name: string | undefined;
+  /** What was said; a reply is known by its name alone. */
+  text?: string;
   turn: number;
   /**
    * The prompt with which a turn begins tells the agent all that it has missed. What joins a turn tells only itself, and
@@ -41,7 +43,7 @@ function wordsIn(log: readonly SDKMessage[], isWhole: boolean, { nameOf }: Names
     if (!isSaid(message)) return [];
     const isJoining = isBegun;
     isBegun = true;
-    return { message, name: message.uuid, turn, isJoining };
+    return { message, name: message.uuid, text: sentTextOf(message)?.trim(), turn, isJoining };
   });
 }
 
@@ -86,10 +88,10 @@ export async function missedIn(
       let found = words.filter(({ name }) => name !== undefined && names.includes(name));
       // Earlier versions have noted what was said without a name, or under another.
       if (prompts && found.length === 0) {
-        const asked = missing().filter(({ message }) => isSaid(message));
+        const asked = missing().filter(({ text }) => text);
         found = asked
           .slice(-MOST_SOUGHT)
-          .filter((word) => isNotedIn(line, word))
+          .filter(({ text }) => isNotedIn(line, text!))
           .slice(-1);
       }
       for (const word of found) noted.add(word);
@@ -124,11 +126,12 @@ const MOST_SOUGHT = 5;
 /** Enough to know a text by; the end of a long one may lie elsewhere. */
 const KNOWN_BY = 200;
 
-/** Whether a line of the record, which is JSON, holds the words as lines of their own. */
-function isNotedIn(line: string, { message }: Word): boolean {
-  const text = sentTextOf(message)?.trim() ?? "";
-  const known = JSON.stringify(text.slice(0, KNOWN_BY)).slice(1, -1);
-  const ends = text.length > KNOWN_BY ? [""] : ['"', "\\n"];
-  if (text === "" || !line.includes(known)) return false;
-  return ['"', "\\n"].some((begin) => ends.some((end) => line.includes(begin + known + end)));
+/** Whether a line of the record, which is JSON, holds the text as lines of their own. */
+function isNotedIn(line: string, text: string): boolean {
+  const pieces = line.split(JSON.stringify(text.slice(0, KNOWN_BY)).slice(1, -1));
+  return pieces.slice(1).some((after, place) => {
+    const before = pieces[place]!.trimEnd();
+    const isBegun = before.endsWith('"') || before.endsWith("\\n");
+    return isBegun && (text.length > KNOWN_BY || /^\s*(?:"|\\n)/.test(after));
+  });
 }
