@@ -70,6 +70,24 @@ test("what somebody writes goes nowhere else when its place vanishes, and words 
   expect(provider.requests).toEqual([]);
 });
 
+test("what somebody writes for a new session waits for it, and reaches nobody else", async ({ startAgent }) => {
+  const { page, provider, riziro, sessionId } = await startAgent();
+  await composerOf(page).click();
+  await compose(page, ["jiude", "旧的"]);
+  process.kill(riziro.id, "SIGSTOP");
+  await page.keyboard.press("Control+n");
+  await compose(page, ["xinde", "新的"]);
+  await write(page, "idea");
+  await page.keyboard.press("Enter");
+  setTimeout(() => process.kill(riziro.id, "SIGCONT"), 100);
+  for (let word = 0; word < 20; word++) await compose(page, ["jihua", "计划"]);
+  expect(await sessionInFront(page)).not.toBe(sessionId);
+  expect(await editorOf(page).innerText()).toBe(`新的idea\n${"计划".repeat(20)}`);
+  await page.locator(`[data-tab-id="${sessionId}"]`).click();
+  await expect.poll(() => editorOf(page).innerText()).toBe("旧的");
+  expect(provider.requests).toEqual([]);
+});
+
 test("whoever has gone on writing is not led away by what they had asked for: it waits in its tab, and says so", async ({
   startAgent,
 }) => {
@@ -98,6 +116,20 @@ test("whoever has gone on writing is not led away by what they had asked for: it
   await messagesOf(page, "assistant").last().hover();
   await fork.click();
   await expect.poll(() => sessionInFront(page)).not.toBe(sessionId);
+
+  // A question that had to be prepared is not answered by the sentence that was begun meanwhile.
+  await messagesOf(page, "user").last().hover();
+  process.kill(riziro.id, "SIGSTOP");
+  await page.getByRole("button", { name: "回退到这条消息之前" }).click();
+  await composerOf(page).click();
+  await compose(page, ["haiyou", "还有"]);
+  process.kill(riziro.id, "SIGCONT");
+  const ready = page.locator("[data-sonner-toast]").filter({ hasText: "可以回退了" });
+  await ready.waitFor();
+  await compose(page, ["yiju", "一句"]);
+  expect(await editorOf(page).innerText()).toBe("还有一句");
+  await ready.getByRole("button", { name: "查看" }).click();
+  await page.getByRole("alertdialog").or(page.getByRole("dialog")).waitFor();
 });
 
 test("a press is for what was there before: nothing is allowed, sent or opened that has come under a resting pointer", async ({
@@ -127,6 +159,15 @@ test("a press is for what was there before: nothing is allowed, sent or opened t
   await page.mouse.up();
   await expect.poll(() => existsSync(path.join(cwd, "second"))).toBe(true);
   await turnHasEnded(page);
+
+  // A pen comes only with the press.
+  const chat = page.getByRole("button", { name: "Chat", exact: true });
+  const place = (await chat.boundingBox())!;
+  const pen = await page.context().newCDPSession(page);
+  const point = { x: place.x + 5, y: place.y + 5, button: "left", clickCount: 1, pointerType: "pen" } as const;
+  await pen.send("Input.dispatchMouseEvent", { type: "mousePressed", ...point });
+  await pen.send("Input.dispatchMouseEvent", { type: "mouseReleased", ...point });
+  await expect.poll(() => chat.getAttribute("aria-pressed")).toBe("true");
 });
 
 test("the text that somebody is changing stays under their hands when an agent moves its file", async ({

@@ -13,6 +13,9 @@ const modifierKeys = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta", "Ca
 const TERMINAL = "[data-terminal-id]";
 /** Each plain key that is pressed there belongs to a program. */
 const OF_PROGRAM = `${TERMINAL}, [data-web-view]`;
+/** Marks the field in which words wait for the place that was asked for (`write-ahead.ts`): they are no step away from it. */
+export const WRITES_AHEAD = "data-writes-ahead";
+const ofWriting = /^([acvxyz]|Arrow.*|Home|End|Backspace|Delete)$/i;
 
 /** Where somebody was when they asked for something. Whoever leads there later has to show it. */
 export interface NotedPlace {
@@ -27,6 +30,8 @@ let isComposing = false;
 let wasCommand = false;
 let wasEnter = false;
 
+const isAhead = (target: EventTarget | null) => target instanceof Element && target.hasAttribute(WRITES_AHEAD);
+
 /** Also a second press on the same control, by whoever is impatient, is no step away from it. */
 function noteAct({ target }: Event): void {
   const place = target instanceof Element ? (target.closest("button, a, [role], [tabindex]") ?? target) : null;
@@ -37,9 +42,9 @@ function noteAct({ target }: Event): void {
 function onKey(event: KeyboardEvent): void {
   const { key, timeStamp, target, ctrlKey, metaKey, altKey, shiftKey, repeat } = event;
   if (modifierKeys.has(key)) return;
-  if (!repeat) noteAct(event);
   const isIn = (places: string) => target instanceof Element && target.closest(places) !== null;
   const isChord = metaKey || (ctrlKey && shiftKey) || ((ctrlKey || altKey) && !isIn(TERMINAL));
+  if (!repeat && !(isAhead(target) && (!isChord || ofWriting.test(key)))) noteAct(event);
   const leadsOn = !event.isComposing && /^(Enter|Escape|Tab|F\d+)$/.test(key) && !isIn(OF_PROGRAM);
   const hasPaused = timeStamp - lastKeyAt > PAUSE_MS && !isComposing;
   // Escape leaves what was written.
@@ -53,7 +58,7 @@ function onKey(event: KeyboardEvent): void {
 function onInput({ target, timeStamp }: Event): void {
   const ofKeyMs = 100;
   if (isComposing || !isEditable(target) || timeStamp - lastKeyAt < ofKeyMs) return;
-  acts++;
+  if (!isAhead(target)) acts++;
   if (timeStamp - lastKeyAt > PAUSE_MS || wasCommand) begunAt = timeStamp;
   lastActAt = lastKeyAt = timeStamp;
   wasCommand = false;
@@ -103,7 +108,8 @@ export const noteArrival = (): NotedPlace => (isTyping() ? elsewhere : notePlace
 export const elsewhere: NotedPlace = { acts: -1 };
 
 /** Whether they have neither typed nor pressed anything since, and can be led on. */
-export const isStillAt = (place: NotedPlace): boolean => place.acts === acts && !isComposing;
+export const isStillAt = (place: NotedPlace): boolean =>
+  place.acts === acts && (!isComposing || isAhead(document.activeElement));
 
 /** Whether somebody is in the middle of a word or a sentence. */
 export const isTyping = (): boolean => isComposing || performance.now() - lastKeyAt < PAUSE_MS;

@@ -1,6 +1,7 @@
 import { cva, type VariantProps } from "class-variance-authority";
 import { Dialog as Radix } from "radix-ui";
 import { useInsertionEffect, useLayoutEffect, useRef, type ReactNode, type RefObject } from "react";
+import { holdKeysUntilNoticed, isWrittenIn } from "../lib/keys-without-place";
 import { leaveEscapeToText } from "./escape-key";
 import { NamedByRow } from "./field";
 import { rememberFocus } from "./return-focus";
@@ -62,12 +63,18 @@ export function FocusPasser({ to }: { to: RefObject<ReturnType<typeof rememberFo
   return <span ref={place} hidden />;
 }
 
-/** What all dialogs have in common: they lie over the dimmed page and keep the focus until they are left. */
+/**
+ * What all dialogs have in common: they lie over the dimmed page and keep the focus until they are left. One that opens in
+ * the middle of a sentence, since it had to wait for something, is not answered by the rest of that.
+ */
 export function DialogFrame({ isOpen, onClose, size, hasDescription, children, ...props }: DialogFrameProps) {
   const formerFocus = useRef<ReturnType<typeof rememberFocus>>(null);
+  const isOverSentence = useRef(false);
   // A field with `autoFocus` takes the focus before anything else here is told.
   useInsertionEffect(() => {
-    if (isOpen) formerFocus.current = rememberFocus();
+    if (!isOpen) return;
+    formerFocus.current = rememberFocus();
+    isOverSentence.current = document.activeElement !== null && isWrittenIn(document.activeElement);
   }, [isOpen]);
   return (
     <Radix.Root open={isOpen} onOpenChange={(open) => !open && onClose()}>
@@ -88,6 +95,7 @@ export function DialogFrame({ isOpen, onClose, size, hasDescription, children, .
             formerFocus.current = rememberFocus();
             props.onOpenAutoFocus?.(event);
             if (!event.defaultPrevented) focusFirstField(event);
+            if (isOverSentence.current) holdKeysUntilNoticed();
           }}
           onCloseAutoFocus={() => {
             formerFocus.current?.giveBack();

@@ -117,14 +117,16 @@ export function watchUnderPointer(page: Window = window): { isSeen(event: Pointe
   });
 
   return {
-    isSeen({ target, timeStamp, pointerType }) {
+    isSeen(event) {
+      const { target, timeStamp, pointerType } = event;
       const control = controlOf(target);
       // One of many that are pressed in a row comes under the pointer with the press before.
       if (control?.hasAttribute("data-presses")) return true;
       // A finger has lain nowhere before.
       if (pointerType === "touch") return !control || control.closest(EXPECTED) !== null || !isNew(control, timeStamp);
-      if (x >= 0) take(control, false, timeStamp);
-      return x < 0 || timeStamp - under.since >= NOTICING_MS;
+      // Pens, and hands on another machine, come to a place only with the press.
+      onMove(event);
+      return timeStamp - under.since >= NOTICING_MS;
     },
   };
 }

@@ -1,6 +1,9 @@
+import { flushSync } from "react-dom";
 import { findDraftsWithFiles } from "../../attachments";
 import { isStillAt, notePlace, type NotedPlace } from "../../lib/hands";
-import { appModeAtom, createSession, type SessionType, type Store } from "../../state";
+import { holdKeysUntilNoticed } from "../../lib/keys-without-place";
+import { writeAhead } from "../../lib/write-ahead";
+import { appModeAtom, createSession, draftsAtoms, frontSessionIdAtom, type SessionType, type Store } from "../../state";
 import { focusHome } from "../../state/keys";
 import { listViewAtom } from "./sidebar-atoms";
 
@@ -22,7 +25,21 @@ export async function createFreeSession(
 export async function newSession(store: Store, workspaceId?: string): Promise<void> {
   store.set(listViewAtom, "current");
   const place = notePlace();
+  const handOver = writeAhead("新会话的消息");
   const mode = store.get(appModeAtom);
   const id = await createFreeSession(store, mode, place, workspaceId);
-  if (id) requestAnimationFrame(() => isStillAt(place) && focusHome());
+  requestAnimationFrame(
+    () =>
+      void handOver((words, hadFocus) => {
+        // Without a new session the words are kept in the one that is there. Enter would send them to the wrong one.
+        const home = id ?? store.get(frontSessionIdAtom);
+        if (words && home) {
+          const draft = store.get(draftsAtoms[mode]).get(home) ?? "";
+          flushSync(() => store.set(draftsAtoms[mode], (drafts) => new Map([...drafts, [home, draft + words]])));
+        }
+        if (!hadFocus && !isStillAt(place)) return;
+        focusHome();
+        if (!id) holdKeysUntilNoticed();
+      }),
+  );
 }

@@ -3,7 +3,7 @@ import type { RewindMode, RewindPlan, RewindRecoverySummary, RewindResult } from
 import { haveSameEffect } from "@riziro/shared/sessions";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
-import { isStillAt, notePlace } from "../../../lib/hands";
+import { isStillAt, notePlace, type NotedPlace } from "../../../lib/hands";
 import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
 import { refreshHistory } from "../../../state/agents";
@@ -62,12 +62,24 @@ const needsConfirmation = ({ order, plan }: Rewinding) =>
   concernsOthers(plan) ||
   Boolean(plan.runningCommands?.length || plan.leftOutside?.length);
 
+/** To look through many files takes a while. Whoever writes on by then is not asked in the middle of the sentence. */
+function askWhenThere(sessionId: string, place: NotedPlace, ask: () => void): void {
+  if (isStillAt(place)) return ask();
+  toast.info("可以回退了", {
+    id: `rewind:${sessionId}`,
+    description: "先看看会改变什么，再决定。",
+    duration: Infinity,
+    action: { label: "查看", onClick: ask },
+  });
+}
+
 export function startRewind(store: Store, sessionId: string, order: RewindOrder): Promise<void> {
   const place = notePlace();
   return alone(store, sessionId, async () => {
     try {
       const rewinding = await prepare(sessionId, order, order.mode ?? "both");
-      if (needsConfirmation(rewinding)) store.set(rewindStateOf(sessionId).dialog, rewinding);
+      if (needsConfirmation(rewinding))
+        askWhenThere(sessionId, place, () => store.set(rewindStateOf(sessionId).dialog, rewinding));
       else await execute(store, sessionId, rewinding).then(() => isStillAt(place) && focusHome());
     } catch (error) {
       toast.error("无法回退", { description: failureText(error) });
