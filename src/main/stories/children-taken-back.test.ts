@@ -140,3 +140,34 @@ test.for<AgentRuntime>(["pi", "claude"])(
     expect(await said()).toEqual(before);
   },
 );
+
+test("a result that the parent has fetched itself is told again when that turn goes", async ({
+  expect,
+  onTestFinished,
+}) => {
+  let isAwaited = false;
+  function answer({ text, results, toolNames }: Question): Script | undefined {
+    if (toolNames.length === 0) return undefined;
+    if (text.includes("你是 Riziro 协作 Agent"))
+      return isAwaited ? say("写好了三十七页") : steps({ waitMs: 300 }, { call: "Bash", with: { command: "ls" } });
+    if (text.includes("接着做")) return say("好");
+    if (text.includes("等结果")) {
+      isAwaited = true;
+      return results.length > 0 ? say("看过了") : collaborate("wait_for_delegations", {});
+    }
+    return results.length > 0
+      ? say("派出去了")
+      : collaborate("delegate_agent", { task: "写报告", title: "报告", presetReference });
+  }
+  const host = await startAgentHost("pi", { answer });
+  onTestFinished(host.end);
+  await host.turn("请派人写报告");
+  const reply = (await host.log()).at(-1)!.uuid!;
+  await host.turn("等结果");
+  expect(host.asked().at(-1)).toContain("写好了三十七页");
+  await rewind(host, host.sessionId, reply);
+  await host.turn("接着做");
+  expect(host.asked().at(-1)).toContain("写好了三十七页");
+  await host.turn("再接着做");
+  expect(host.asked().at(-1)!.split("写好了三十七页")).toHaveLength(2);
+});

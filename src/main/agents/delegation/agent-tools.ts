@@ -16,6 +16,7 @@ interface ToolParts extends Pick<DelegationPorts, "sessions" | "presets" | "find
   records: DelegationRecords;
   workers: Workers;
   views: ReturnType<typeof createViews>;
+  noteRead(delegation: Delegation): void;
 }
 
 const common = { server: "collaboration", effect: "delegates" } as const;
@@ -45,7 +46,7 @@ const task = {
 };
 
 export function createCollaborationTools(parentId: string, parts: ToolParts): AgentTool[] {
-  const { sessions, presets, findChannel, answerAsParent, records, workers, views } = parts;
+  const { sessions, presets, findChannel, answerAsParent, records, workers, views, noteRead } = parts;
 
   function known(id: string): Delegation {
     if ((records.find(id)?.parentId ?? parentId) !== parentId) throw new Error(`委派不属于当前父会话: ${id}`);
@@ -56,7 +57,7 @@ export function createCollaborationTools(parentId: string, parts: ToolParts): Ag
 
   /** What the agent has read here is no news to it later. */
   function told(delegation: Delegation) {
-    if (!isRunning(delegation)) records.noteKnown(delegation, true);
+    if (!isRunning(delegation)) noteRead(delegation);
     return views.wholeViewOf(delegation);
   }
 

@@ -71,7 +71,7 @@ function start({
           ? { runIds: new Set(), callIds: gone }
           : { runIds: new Set(goneRuns[part]), callIds: new Set() },
       appendMessages: (_: string, said: SDKMessage[]) => void notices.push(...said),
-      news: { noteTold: () => {}, add: (_: string, ...news: News[]) => void told.push(...news) },
+      news: { noteTold: () => {}, noteRead: () => {}, add: (_: string, ...news: News[]) => void told.push(...news) },
       addSessionData: ({ comesFrom }: SessionDataRow) =>
         (follow = typeof comesFrom === "object" && "follow" in comesFrom ? comesFrom.follow : undefined),
     },

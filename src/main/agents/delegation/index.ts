@@ -32,10 +32,10 @@ export function createDelegations(ports: DelegationPorts) {
   const { sessions, runs } = ports;
   const records = createDelegationRecords(sessions);
   const plan = createPlan(ports);
-  const { wakeParent, spokenTo, holdBack, tellChanged, takeHeldBack } = createWakeUps(ports, records);
+  const { wakeParent, spokenTo, holdBack, tellChanged, noteRead, takeHeldBack } = createWakeUps(ports, records);
   let isClosed = false;
   const workers = createWorkers(ports, records, plan, ({ parentId }) => !isClosed && wakeParent(parentId));
-  const parts = { ...ports, records, workers, views: createViews(ports, workers.isInLine) };
+  const parts = { ...ports, records, workers, noteRead, views: createViews(ports, workers.isInLine) };
 
   /** By parent, the children of an earlier host of which its agent has not heard. */
   const cutOff = new Map<string, StoredAgentSession[]>();

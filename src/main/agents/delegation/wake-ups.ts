@@ -218,6 +218,11 @@ export function createWakeUps(
     /** What the parent had heard of this child holds no more, or holds again. */
     tellChanged: (delegation: Delegation): void =>
       sessions.news.add(delegation.parentId, ...newsOfChanged([resultOf(delegation)])),
+    /** A call of the parent's has brought the result. It is told again when that call goes. */
+    noteRead(delegation: Delegation): void {
+      records.noteKnown(delegation, true);
+      sessions.news.noteRead(delegation.parentId, ...newsOfHeldBack([resultOf(delegation)]));
+    },
     takeHeldBack(parentId: string): News[] {
       const heldBack = records
         .current(parentId)

@@ -156,6 +156,8 @@ export interface SessionNews {
   take(id: string, promptId: string, ...more: readonly News[]): string;
   /** A message of the host's own has told it. */
   noteTold(id: string, promptId: string, ...news: readonly News[]): void;
+  /** The agent has found it out by itself, in the turn that runs. */
+  noteRead(id: string, ...news: readonly News[]): void;
 }
 
 /** What a feature keeps for each session: it also says what becomes of that when the conversation goes other ways. */

@@ -92,6 +92,10 @@ export function createTurnNotes(folder: string, lastValues: () => ReadonlyMap<st
       return inWords(told);
     },
     noteTold: (id, promptId, ...told) => noteNews(id, promptId, told),
+    noteRead(id, ...read) {
+      const promptId = lastPrompts.get(id);
+      if (promptId !== undefined) noteNews(id, promptId, read);
+    },
   };
 
   return {
