@@ -328,18 +328,22 @@ test("a rewind is undone also where a folder has taken a file's place, unless th
   const host = await startAgentHost("pi", { project: true });
   onTestFinished(host.end);
   const way = driverOf(host);
-  for (const folder of ["丙", "丁"]) mkdirSync(way.at(folder));
+  for (const folder of ["丙", "丁", "空"]) mkdirSync(way.at(folder));
   for (const name of ["甲", "乙", "丙/内", "丁/内"]) writeFileSync(way.at(name), "旧");
   await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
-  const command = "rm 甲 乙; mkdir 甲 乙; rm -r 丙 丁; for f in 甲/内 乙/内 丙 丁; do echo 新 > $f; done";
+  const command =
+    "rm 甲 乙; mkdir 甲 乙; rm -r 丙 丁; for f in 甲/内 乙/内 丙 丁; do echo 新 > $f; done; rmdir 空; mkdir -p 新/空";
+  const emptyFolders = () => ["空", "新", "新/空"].filter((path) => existsSync(way.at(path)));
   const target = await way.turn("换位", call("bash", { command }));
   await way.execute(await way.prepare(target));
   expect(["甲", "乙", "丙/内", "丁/内"].map(way.read)).toEqual(["旧", "旧", "旧", "旧"]);
+  expect(emptyFolders()).toEqual(["空"]);
 
   writeFileSync(way.at("乙"), "我的");
   writeFileSync(way.at("丁/我的"), "我的");
   await way.undoLast();
   expect(["甲/内", "乙", "丙", "丁/我的"].map(way.read)).toEqual(["新\n", "我的", "新\n", "我的"]);
+  expect(emptyFolders()).toEqual(["新", "新/空"]);
 });
 
 test.each(["merge", "cherry-pick", "rebase"])(

@@ -42,6 +42,8 @@ const KEPT_REF = "refs/kept";
 const MARKER = "riziro-shadow-repo.json";
 /** With glibc, git otherwise gives memory back and takes it again for every file: 20,000 took 25 s instead of 0.5. */
 const KEEP_MEMORY = { MALLOC_TRIM_THRESHOLD_: String(256 * 1024 ** 2) };
+/** So much of what a restore works with stays in memory: a file for each of thousands takes longer than all else. */
+const HELD_BYTES = 64 * 1024 ** 2;
 const BATCH_BYTES = 64 * 1024 ** 2;
 /** So many files are written sooner than git has started. */
 const FEW = 8;
@@ -237,6 +239,13 @@ export async function openObjectStore(git: Git | undefined, { repoDir, tempDir, 
     return commitId;
   }
 
+  /** The sizes of these contents, as far as they are there. */
+  async function sizesOf(shas: readonly string[]): Promise<Map<string, number>> {
+    if (loose) return loose.sizesOf(shas);
+    const listed = shas.length > 0 ? await run(["cat-file", "--batch-check"], { input: shas.join("\n") }) : "";
+    return new Map([...listed.matchAll(/^(\w+) blob (\d+)$/gm)].map(([, sha, size]) => [sha!, Number(size)]));
+  }
+
   return {
     check,
     /** The content is in the repository after the next `flush` or `commit`. */
@@ -262,12 +271,7 @@ export async function openObjectStore(git: Git | undefined, { repoDir, tempDir, 
       return { commitId, treeSha, trees: roots.map(({ rootId }) => rootTrees.get(rootId) ?? EMPTY_TREE) };
     },
 
-    /** The sizes of these contents, as far as they are there. */
-    async sizesOf(shas: readonly string[]): Promise<Map<string, number>> {
-      if (loose) return loose.sizesOf(shas);
-      const listed = shas.length > 0 ? await run(["cat-file", "--batch-check"], { input: shas.join("\n") }) : "";
-      return new Map([...listed.matchAll(/^(\w+) blob (\d+)$/gm)].map(([, sha, size]) => [sha!, Number(size)]));
-    },
+    sizesOf,
 
     /** What the second tree has at its paths, and the first has not. Nothing when one of them is gone. */
     async replacementsBetween(one: string, other: string): Promise<(Replacement & { path: string })[]> {
@@ -309,36 +313,66 @@ export async function openObjectStore(git: Git | undefined, { repoDir, tempDir, 
       await run(["repack", "-a", "-d", "-q", "-n", "--window=0", "--no-write-bitmap-index"], { env: KEEP_MEMORY });
     },
 
-    /** A place where contents lie as files named by their ids, until it is ended. */
+    /** A place where contents lie until it is ended: in memory, and what finds no room there as files named by their ids. */
     openScratch() {
       const folder = join(tempDir, `restore-${randomUUID()}`);
       ensureFolder(folder);
       const fileOf = (sha: string) => join(folder, sha);
       const damaged = new Set<string>();
+      const held = new Map<string, Buffer>();
+      let room = HELD_BYTES;
+      const isThere = (sha: string) => held.has(sha) || existsSync(fileOf(sha));
+      function put(sha: string, bytes: Buffer): void {
+        if (held.has(sha)) return;
+        if (bytes.length > room) return writeFileSync(fileOf(sha), bytes, { mode: 0o600 });
+        room -= bytes.length;
+        held.set(sha, bytes);
+      }
+
+      /** What is damaged or too much is left out. */
+      async function holdSome(shas: readonly string[]): Promise<void> {
+        let left = room;
+        const sizes = await sizesOf(shas);
+        const some = [...sizes].filter(([, size]) => (left -= size) >= 0).map(([sha]) => sha);
+        if (some.length === 0) return;
+        const options = { gitDir: repoDir, input: some.join("\n"), maxOutputBytes: 2 * HELD_BYTES };
+        const { ok, stdoutBytes } = await git!.run(["cat-file", "--batch", "--buffer"], options);
+        for (let at = 0, place = 0; ok && place < some.length; place++) {
+          const [sha, size] = [some[place]!, sizes.get(some[place]!)!];
+          const start = stdoutBytes.indexOf("\n", at) + 1;
+          if (stdoutBytes.toString("latin1", at, start) !== `${sha} blob ${size}\n`) return;
+          put(sha, stdoutBytes.subarray(start, start + size));
+          at = start + size + 1;
+        }
+      }
       return {
-        has: (sha: string) => !damaged.has(sha) && existsSync(fileOf(sha)),
+        has: (sha: string) => !damaged.has(sha) && isThere(sha),
         /** Whether it could not be extracted. */
         isDamaged: (sha: string) => damaged.has(sha),
         read(sha: string): Buffer {
           if (damaged.has(sha)) throw new Error(DAMAGED);
-          return readFileSync(fileOf(sha));
+          return held.get(sha) ?? readFileSync(fileOf(sha));
         },
-        put(bytes: Uint8Array): string {
+        put(bytes: Buffer): string {
           const sha = blobIdOf(bytes);
-          writeFileSync(fileOf(sha), bytes, { mode: 0o600 });
+          put(sha, bytes);
           return sha;
         },
         async extract(shas: readonly string[]): Promise<void> {
-          const wanted = shas.filter((sha) => !damaged.has(sha) && !existsSync(fileOf(sha)));
-          if (wanted.length === 0) return;
+          const isMissing = (sha: string) => !damaged.has(sha) && !isThere(sha);
+          const missing = [...new Set(shas)].filter(isMissing);
+          if (missing.length === 0) return;
           if (loose) {
-            for (const sha of wanted) {
+            for (const sha of missing) {
               const bytes = loose.readBlob(sha);
-              if (bytes) writeFileSync(fileOf(sha), bytes, { mode: 0o600 });
+              if (bytes) put(sha, bytes);
               else damaged.add(sha);
             }
             return;
           }
+          await holdSome(missing);
+          const wanted = missing.filter(isMissing);
+          if (wanted.length === 0) return;
           const place = { workTree: folder, indexFile: join(folder, `index-${randomUUID()}`) };
           const input = wanted.map((sha) => `100644 ${sha}\t${sha}\n`).join("");
           await run(["update-index", "--add", "--index-info"], { ...place, input });

@@ -2,8 +2,8 @@
 import type { Stats } from "node:fs";
 import type { ExplainedOutcome as Outcome, ShadowRestoreEntry, StoredVersion, TurnFileChange } from "./records";
 
-/** By their absolute paths. `since` is when the earliest of their turns began. */
-export type ChangedFiles = Map<string, { rootPath: string | undefined; since: number; changes: TurnFileChange[] }>;
+/** By their absolute paths. */
+export type ChangedFiles = Map<string, { rootPath: string | undefined; changes: TurnFileChange[] }>;
 
 export interface PlannedFile {
   entry: ShadowRestoreEntry;
@@ -17,8 +17,6 @@ export interface PlannedFile {
     /** The file goes back only a part of the way. */
     isPartial: boolean;
     obstacle: Obstacle | undefined;
-    /** When the earliest of its turns began. */
-    since: number;
     /** The folder that came with the file, inside its root. */
     newFolder: string | undefined;
   };

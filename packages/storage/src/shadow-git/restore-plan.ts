@@ -12,7 +12,7 @@ import type { ExplainedOutcome as Outcome, FileStep, ShadowRestoreEntry, StoredV
 import type { TurnAttribution, TurnFileChange } from "./records";
 import { readContent } from "./root-watch";
 import { holdsAllOf, mergeTexts, withInsertions } from "./shared-text";
-import { isAbsence, isIgnoredName, rootStatusOf, type ShadowWalkLimits } from "./walk";
+import { createBreather, isAbsence, isIgnoredName, rootStatusOf, type ShadowWalkLimits } from "./walk";
 
 export type Scratch = ReturnType<ObjectStore["openScratch"]>;
 type Version = StoredVersion | null;
@@ -50,11 +50,11 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
   const files: ChangedFiles = new Map();
   /** By the name that each renamed file has now. */
   const formerNames = new Map<string, string>();
-  for (const { roots, changes, startedAt } of records) {
+  for (const { roots, changes } of records) {
     for (const change of changes) {
       const rootPath = roots.find(({ rootId }) => rootId === change.rootId)?.rootPath;
       const path = rootPath ? join(rootPath, change.path) : change.absolutePath;
-      if (!files.has(path)) files.set(path, { rootPath, since: startedAt, changes: [] });
+      if (!files.has(path)) files.set(path, { rootPath, changes: [] });
       files.get(path)!.changes.push(change);
       const from = rootPath && change.movedFrom && join(rootPath, change.movedFrom);
       if (!from) continue;
@@ -72,9 +72,10 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
   const groups = groupsOf(records);
   const included = new Set(including?.map((path) => groups.get(path)));
 
+  await extractForMerges(files, { ...tools, sizes });
   const renames = new Map([...formerNames].map(([now, former]) => [former, now]));
   const planned: PlannedFile[] = [];
-  for (const [path, { rootPath, since, changes }] of files) {
+  for (const [path, { rootPath, changes }] of files) {
     const { rootId, path: relativePath } = changes[0]!;
     const place = { path, rootId, relativePath };
     // Both choices are judged by one reading of the file.
@@ -94,7 +95,7 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
       const { newFolder } = changes[0]!;
       return {
         outcome,
-        work: { rootPath: rootPath!, found, foundSha: current?.sha, wanted, isPartial, obstacle, since, newFolder },
+        work: { rootPath: rootPath!, found, foundSha: current?.sha, wanted, isPartial, obstacle, newFolder },
       };
     }
 
@@ -130,6 +131,25 @@ export const UNREADABLE = skip("boundary-unreadable", "历史中保存的旧内�
 /** The disk has damaged what would be put there. */
 export const isUnreadable = (work: PlannedFile["work"], scratch: Scratch) =>
   work?.wanted ? scratch.isDamaged(work.wanted.sha) : false;
+
+/** Of files that others have changed since. One by one, git would be started anew for each of thousands. */
+async function extractForMerges(files: ChangedFiles, { scratch, sizes, contentAt }: Reversing): Promise<void> {
+  const breathe = createBreather();
+  const wanted = new Set<string>();
+  for (const [path, { rootPath, changes }] of files) {
+    await breathe();
+    const steps = changes.flatMap(allStepsOf);
+    const shas = steps.flatMap(({ before, after }) => [before, after]).flatMap((version) => version?.sha ?? []);
+    if (!rootPath || !steps.some(({ before }) => before)) continue;
+    const place = findPlace(rootPath, changes[0]!.path);
+    const found = "action" in place ? undefined : place.found;
+    if (!found?.isFile() || found.size > MAX_MERGE_BYTES) continue;
+    const sha = contentAt(path, found);
+    if (sha === undefined || shas.includes(sha)) continue;
+    for (const known of shas) if ((sizes.get(known) ?? Infinity) <= MAX_MERGE_BYTES) wanted.add(known);
+  }
+  await scratch.extract([...wanted]);
+}
 
 /** Who is shown a plan hears of damage in it, unless it would take long to read all. */
 async function extractSome(planned: readonly PlannedFile[], { scratch, sizes }: Reversing): Promise<void> {

@@ -222,17 +222,12 @@ function removeEmptyTree(rootPath: string, relativePath: string): void {
   rmdirSync(onDisk(join(rootPath, relativePath)));
 }
 
-/** Removes empty folders that came with the turn. A renamed one came with it too, though it was made earlier. */
-function removeEmptiedFolders(
-  innermost: string,
-  { rootPath, since, newFolder }: NonNullable<PlannedFile["work"]>,
-): void {
-  const hasCome = (folder: string) => newFolder !== undefined && isWithin(join(rootPath, newFolder), folder);
+/** Removes empty folders that came with the file. Those that commands have made are in records of their own. */
+function removeEmptiedFolders(innermost: string, { rootPath, newFolder }: NonNullable<PlannedFile["work"]>): void {
+  if (newFolder === undefined) return;
   try {
-    for (let folder = innermost; folder !== rootPath; folder = dirname(folder)) {
-      if (!hasCome(folder) && lstatSync(onDisk(folder)).birthtimeMs < since) return;
+    for (let folder = innermost; isWithin(join(rootPath, newFolder), folder); folder = dirname(folder))
       rmdirSync(onDisk(folder));
-    }
   } catch {
     // The folder holds something else.
   }

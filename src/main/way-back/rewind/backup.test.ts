@@ -52,7 +52,11 @@ test("where the disk ignores case, an undo gives a file its name back that diffe
     { path: now, relativePath: "README.md", action: "delete", currentRevision: revision, afterRevision: "absent" },
     { path: former, relativePath: "Readme.md", action: "restore", currentRevision: "absent", afterRevision: revision },
   ] as RewindPlanItem[];
-  const ports = { sessions: { foldersOf: () => ({}) }, notePersonsWork() {} } as unknown as RewindPorts;
+  const ports = {
+    sessions: { foldersOf: () => ({}) },
+    captures: { attributionsOf: () => Promise.resolve([]) },
+    notePersonsWork() {},
+  } as unknown as RewindPorts;
   const plan = { files, capability: { supportsUndo: true } } as RewindPlan;
   const saved = await backUp(ports, store, { record: { id: "s" } } as SessionView, plan, "window");
 

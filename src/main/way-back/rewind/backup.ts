@@ -18,6 +18,7 @@ import {
   swapFile,
   type FilePlace,
 } from "./file-port";
+import { foldersBefore, putBackFolders } from "./folders";
 import type { RewindPorts } from "./ports";
 import { RewindError } from "./rewind-error";
 import { RECOVERY_PREFIX, type Recovery, type RewindCaller, type RewindFileAction } from "./recovery-records";
@@ -54,14 +55,16 @@ export async function canSaveFiles(files: readonly RewindPlanItem[] | undefined)
 }
 
 export async function backUp(
-  { sessions, conversations }: RewindPorts,
+  ports: RewindPorts,
   store: RewindStore,
   { record, messages }: SessionView,
   plan: RewindPlan,
   callerKey: RewindCaller,
 ): Promise<Recovery> {
+  const { sessions, conversations } = ports;
   const save = (content: Buffer) => store.putVersion({ kind: "file", content });
-  const fileActions = plan.capability.supportsUndo ? await saveFiles(store, touchedPlaces(plan.files)) : undefined;
+  const places = touchedPlaces(plan.files);
+  const fileActions = plan.capability.supportsUndo ? await saveFiles(store, places) : undefined;
   const messageVersion = plan.conversation && (await save(await buffer(jsonPiecesOf(messages))));
   const path = plan.conversation && (await conversations.transcriptFileOf(record.id));
   const transcript = path ? { path, version: await save(await readFile(path)) } : undefined;
@@ -79,6 +82,7 @@ export async function backUp(
       workspaceId: record.workspaceId,
       cwd: sessions.foldersOf(record.id).cwd,
       fileActions,
+      ...(fileActions && { folders: await foldersBefore(ports, plan, places) }),
       messageVersion,
       transcript,
       recordFields: fieldsOf(record, RUNTIME_FIELDS),
@@ -140,7 +144,7 @@ export async function preparePutBack(
   { isFilesOnly }: { isFilesOnly: boolean },
 ) {
   const { sessionId } = recovery;
-  const { transcript, recordFields, abandoned = [], plan, result } = recovery.metadata;
+  const { transcript, recordFields, abandoned = [], folders = [], plan, result } = recovery.metadata;
   const messageVersion = isFilesOnly ? undefined : recovery.metadata.messageVersion;
   const { pending, changedFiles } = await compareFiles(recovery);
   await sideBySide(pending, FILES_AT_ONCE, async ({ before }) => void (await store.readVersion(before)));
@@ -166,6 +170,7 @@ export async function preparePutBack(
         }
       });
     }
+    await putBackFolders(folders);
     for (const operation of abandoned) await repositories.resumeOperation(operation);
     // Where a file stays as it is, or the rewind has left one, this may be all that is left of what was in it.
     const isAllAsBefore = changedFiles.length === 0 && !result?.items?.some(({ action }) => action === "keep");

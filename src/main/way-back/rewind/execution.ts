@@ -6,6 +6,7 @@ import { haveSameEffect } from "@riziro/shared/sessions";
 import type { AbandonedOperation } from "../../workplace/git";
 import { backUp, withAfterRevisions } from "./backup";
 import { tellChange } from "./followed";
+import { changedFolders } from "./folders";
 import { endAll, leftRunning } from "./left-running";
 import { leaveNotice, pathsOf } from "./notice";
 import type { RewindPorts } from "./ports";
@@ -76,7 +77,8 @@ export async function executePlan(
   await afterwards("写入恢复记录", async () => {
     const appliedRevision = (await readSession(ports, sessionId)).digest;
     const logEnd = await logEndOf(ports, sessionId);
-    await writeRecovery(store, recovery, status, { fileActions, abandoned, appliedRevision, logEnd, result });
+    const folders = await changedFolders(recovery.metadata.folders ?? []);
+    await writeRecovery(store, recovery, status, { fileActions, folders, abandoned, appliedRevision, logEnd, result });
     result.undoable = fileActions !== undefined;
   });
   await afterwards("清理旧的恢复记录", () => store.collectGarbage({ olderThan: Date.now() - KEPT_FOR_MS }));

@@ -4,6 +4,7 @@ import type { RewindPlan, RewindResult, RewindUndoResult } from "@riziro/shared/
 import type { AbandonedOperation } from "../../workplace/git";
 import type { SessionPatch } from "../../workplace/sessions";
 import type { FilePlace } from "./file-port";
+import type { RewindFolder } from "./folders";
 
 /** All windows are one caller: a session moves between them, and none outlives the program. */
 export type RewindCaller = "window" | "debug";
@@ -23,6 +24,8 @@ interface RecoveryMetadata {
   cwd: string;
   /** Absent when one of the files could not be saved. */
   fileActions?: RewindFileAction[] | undefined;
+  /** Those that it makes or removes; in older records absent. */
+  folders?: RewindFolder[];
   /** What it has called off in git. */
   abandoned?: AbandonedOperation[];
   /** The fields of the session's record that the rewind changes, as they were. */
