@@ -19,6 +19,8 @@ export function OutsideNotices({ order, plan, result }: Rewinding) {
       {stopping.length > 0 && (
         <ListedNotice title={`${stopping.length} 个还在运行的命令${stop}`} items={stopping}>
           它们是这些轮次启动的{isResend ? "。" : "，撤销回退后不会重新启动。"}
+          {/* What was written between turns may be the person's as well. */}
+          {plan.shadowTurns && `这一轮结束以后它们写过的文件${result ? "可能还在" : "可能会留下"}。`}
         </ListedNotice>
       )}
       {stillRunning.length > 0 && (
