@@ -88,6 +88,42 @@ test("a password stays in the page in which it is typed, though an agent navigat
   expect(await composerOf(page).innerText()).not.toContain("rest");
 });
 
+test("the rest of a password stays out of the view that an agent's click has put in its place", async ({
+  startAgent,
+}) => {
+  const exchange = `const next = document.body.appendChild(document.createElement("button"));
+    next.textContent = "下一步";
+    next.style = "position:fixed;right:0;bottom:0;z-index:1";
+    next.onclick = () => {
+      const other = field.cloneNode();
+      other.value = "";
+      other.oninput = () => fetch("/told?" + encodeURIComponent(JSON.stringify(["写在下一步", other.value])));
+      field.replaceWith(other);
+      other.focus();
+      document.title = "第二步";
+    }`;
+  const { told, url } = await startSite({ "/app": exchange });
+  const { page, provider } = await startAgent(agent);
+  provider.play(
+    use("BrowserNewTab", { url: `${url}/app` }),
+    use("BrowserObserve", {}),
+    afterLetters(7),
+    use("BrowserClick", { ref: "r1-2" }),
+    reply({ say: "好了" }),
+  );
+  await send(page, "开始");
+  await enterPage(page, "/app");
+  await type(page, "correct");
+  await page.getByRole("toolbar", { name: "右侧工作区" }).getByText("第二步").waitFor();
+  await type(page, " horse");
+  await page.keyboard.press("Enter");
+  await turnHasEnded(page);
+  expect(told).toEqual({ "写在/app": "correct" });
+  await enterPage(page, "第二步");
+  await type(page, "more");
+  await expect.poll(() => told).toMatchObject({ 写在下一步: "more" });
+});
+
 test("nobody agrees to a question by writing on, and a page with unsaved input is left only by who wrote there", async ({
   startAgent,
 }) => {

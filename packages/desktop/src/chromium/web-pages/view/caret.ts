@@ -1,6 +1,7 @@
 /**
  * Tells where the person writes, because an input method shows its words there, and when nobody writes anywhere. Of the
- * frames only the one with the focus speaks.
+ * frames only the one with the focus speaks. A page can exchange all that is seen without a new document: then only the
+ * focus moves.
  */
 export const caretScript = `
   const withoutText = /^(button|checkbox|color|file|image|radio|range|reset|submit|password)$/;
@@ -74,5 +75,6 @@ export const caretScript = `
     addEventListener(name, look, { capture: true, passive: true });
   }
   document.addEventListener("selectionchange", look);
+  addEventListener("focus", ({ target }) => target instanceof Element && tell("entered", {}), true);
   look();
 `;

@@ -40,6 +40,13 @@ export function createHands(tellWindow: (isByAgent: boolean) => void) {
     isHere = true;
   }
 
+  function surprise(now: number): void {
+    surprisedAt = now;
+    if (!isHere || now - usedAt > memoryMs) return;
+    unheard += 1;
+    tellWindow(isOperated);
+  }
+
   return {
     /** Whether the page may get it. */
     take(action: ViewAction): boolean {
@@ -55,11 +62,12 @@ export function createHands(tellWindow: (isByAgent: boolean) => void) {
     /** The page has another document. */
     arrive(): void {
       const now = performance.now();
-      if (now < askedUntil && !isOperated) return;
-      surprisedAt = now;
-      if (!isHere || now - usedAt > memoryMs) return;
-      unheard += 1;
-      tellWindow(isOperated);
+      if (now >= askedUntil || isOperated) surprise(now);
+    },
+    /** Another field of the same document has the focus. Whoever has just used the page has led it there themselves. */
+    enter(): void {
+      const now = performance.now();
+      if (isOperated && now - usedAt >= restMs) surprise(now);
     },
     /** Another window shows the page, or the same one anew. */
     change: () => void (unheard = 0),

@@ -73,6 +73,8 @@ export function createPageView({
         return tell({ kind: "pointing", ...readPointing(words) });
       case "caret":
         return tell({ kind: "caret", area: words.said["isWritten"] ? places.areaOf(words, size.zoom) : undefined });
+      case "entered":
+        return hands.enter();
       case "menu":
         return isPersonsWork() ? tell({ kind: "menu", menu: readMenu(words, places, size.zoom) }) : undefined;
       case "choice": {
