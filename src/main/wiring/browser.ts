@@ -21,6 +21,7 @@ export function wireBrowser(areas: Areas): void {
     homeDir: homedir(),
     desktop,
     settings,
+    tellSettings: () => desktop.messages.sendToAll("settings:changed-by-host"),
     sessions,
     files,
     http: services.channels.http,

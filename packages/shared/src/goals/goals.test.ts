@@ -126,5 +126,12 @@ describe("a word that has a goal go on", () => {
     ["进度怎么样？", cutOff, false],
     ["继续", { ...cutOff, reasonCode: "user_pause" }, false],
     ["密码在保险箱里", { ...goal, status: "blocked" }, true],
+    ["登录好了", { ...goal, status: "blocked" }, true],
+    ["好了", { ...goal, status: "blocked" }, true],
+    ["2", { ...goal, status: "blocked" }, true],
+    ["算了，不用做了", { ...goal, status: "blocked" }, false],
+    ["先别，等一下", { ...goal, status: "blocked" }, false],
+    ["嗯？", { ...goal, status: "blocked" }, false],
+    ["不要再继续了", cutOff, false],
   ])("%s", (said, resting, isResumed) => expect(resumesWithMessage(resting, said)).toBe(isResumed));
 });

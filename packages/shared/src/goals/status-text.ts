@@ -1,5 +1,5 @@
 /** A goal's state in words, the same in every view. */
-import { bareWords } from "../bare-words";
+import { meaningOf } from "../permissions/said-words";
 import { draftInWords } from "../quotes";
 import { shortened } from "../shortened";
 import type { AgentGoal, GoalLifecycleEntry, GoalReasonCode, GoalStatus } from "./goal";
@@ -43,21 +43,28 @@ export function goalTransitionReason({ reason, detail }: GoalLifecycleEntry): st
 /** Why a goal rests whose last turns went with a rewind. */
 export const TAKEN_BACK = "对话已回退";
 
-const GO_ON =
-  /^(?:好的?|嗯|请|那就?)*(?:继续|接着|恢复)(?:做|干|来|跑|执行|工作|下去)?(?:目标|goal)?[吧啊呀]?$|^(?:please)?(?:goal)?(?:continue|goon|resume)$/;
+const GO_ON = /继续|繼續|接着|接著|恢复|恢復|continue|go\s*on|resume/i;
+const goesOn = (said: string) => meaningOf(said) === "yes" && GO_ON.test(said.normalize("NFKC"));
+
+/** "好了" and "2" tell an agent what it has asked for. "嗯？" does not, and a no does not have it go on. */
+function tellsAgent(said: string): boolean {
+  const meaning = meaningOf(said);
+  return meaning === "unclear" ? !/[?？吗]\s*$/.test(said) : meaning !== "no" && meaning !== "wait";
+}
 
 /**
  * The agent waits for a word of the person, and takes the next one for it. What has broken off by itself waits for a
  * "继续": whoever is away has nothing else to resume it with. What they have paused or stopped themselves stays so until they
  * resume it.
  */
-export function resumesWithMessage(goal: AgentGoal, said = ""): boolean {
+export function resumesWithMessage(goal: AgentGoal, said?: string): boolean {
   const { status } = goal;
   const reason = goalReasonCode(goal);
   const isWaiting = status === "blocked" || (status === "paused" && reason === "user_interrupt");
   const isTakenBack = status === "paused" && goal.reasonDetail === TAKEN_BACK;
   const isBrokenOff = isBroken(goal) || status === "failed" || isCutOff(goal) || isTakenBack;
-  return (isWaiting || (isBrokenOff && GO_ON.test(bareWords(said)))) && exhaustedGoalBudgets(goal).length === 0;
+  const hasWord = said === undefined ? isWaiting : isWaiting ? tellsAgent(said) : isBrokenOff && goesOn(said);
+  return hasWord && exhaustedGoalBudgets(goal).length === 0;
 }
 
 /** The end of the program has paused it. */

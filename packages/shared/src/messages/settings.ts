@@ -16,6 +16,8 @@ export const settingsMessages = {
   "settings:system-theme-changed": push<[isDark: boolean]>().as("onSystemThemeChanged"),
   "settings:theme-settings-changed":
     push<[theme: Pick<AppSettings, "themeMode" | "themeStyle" | "interfaceVariant">]>().as("onThemeSettingsChanged"),
+  /** By something else than a page's own request. */
+  "settings:changed-by-host": push<[]>().as("onSettingsChangedByHost"),
   "settings:developer-settings-changed":
     push<[change: Pick<AppSettings, "developerModeEnabled">]>().as("onDeveloperSettingsChanged"),
 

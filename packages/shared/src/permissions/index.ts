@@ -10,5 +10,6 @@ export * from "./requested-call";
 export { changesOnly, rowFor } from "./programs";
 export type { FileChange } from "./programs/changes";
 export { textsOf, valuesIn, type PathUse, type Reach } from "./programs/looks";
-export { answerIn, optionsIn, verdictIn } from "./said-answers";
+export * from "./said-answers";
+export { meaningOf, type Meaning } from "./said-words";
 export type { Argument } from "./shell-expansion";

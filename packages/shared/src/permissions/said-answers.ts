@@ -1,36 +1,66 @@
-/** What people mean who answer an agent in words of their own. */
-import type { UserQuestion } from "../messages";
-import { bareWords } from "../bare-words";
+/** What somebody's own words make of a request, wherever they answer it. */
+import type { ExitPlanModeResponse, PermissionRequest, PermissionResponse, UserQuestion } from "../messages";
 import { plainTextOf } from "../plain-text";
 import { answerToQuestion } from "./person-requests";
+import { meaningOf } from "./said-words";
 
-type Verdict = "allow" | "always" | "deny";
+interface SaidToPermission extends Pick<PermissionResponse, "behavior" | "alwaysAllow"> {
+  /** They have said what to do instead, which the agent has to read. */
+  isWish: boolean;
+}
 
-const VERDICTS: readonly (readonly [Verdict, RegExp])[] = [
-  ["always", /^(?:本次会话)?(?:总是|始终|一直|都)(?:允许|同意|可以)$/],
-  ["deny", /^(?:拒绝|不(?:允许|同意|批准|可以|行|要|用|对)?|别|否|取消|算了|no|n)(?:了|的|吧)?$/],
-  ["allow", /^(?:允许|同意|批准|确认|可以|好|行|是|对|嗯+|继续|执行|没问题|okay|ok|yes|y)(?:的|了|吧|啊|呀|执行)*$/],
-];
+/** For who has said neither yes nor no, nor what they want. The request waits on. */
+export const ASKED_BACK =
+  "这还不算回答，请求继续等你。要它这样做就回复“可以”，不要就回复“不行”，也可以直接写出要怎么做。";
 
-/** Undefined for whoever says more than that. */
-export function verdictIn(text: string): Verdict | undefined {
-  const said = bareWords(text);
-  return VERDICTS.find(([, words]) => words.test(said))?.[0];
+export function saidToPermission(
+  { alwaysAllows }: Pick<PermissionRequest, "alwaysAllows">,
+  text: string,
+): SaidToPermission | undefined {
+  const meaning = meaningOf(text);
+  if (meaning === "unclear" || meaning === "wait") return undefined;
+  const isAllowed = meaning === "yes" || meaning === "always";
+  const alwaysAllow = meaning === "always" && alwaysAllows !== undefined;
+  return { behavior: isAllowed ? "allow" : "deny", alwaysAllow, isWish: meaning === "wish" };
+}
+
+/** Words alone never give an agent every right. */
+export function saidToPlan(text: string): Pick<ExitPlanModeResponse, "action" | "feedback"> | undefined {
+  const said = saidToPermission({}, text);
+  if (!said) return undefined;
+  if (said.isWish) return { action: "feedback", feedback: text };
+  return { action: said.behavior === "allow" ? "approve_edit" : "deny" };
 }
 
 const plain = (text: string) => plainTextOf(text).normalize("NFKC").trim().toLowerCase();
 
+/** "只要第二个" */
+const ORDINAL = /^(?:就|只|选|要|用)*第([1-9一二三四五六七八九])[个项种条]?$/;
+const NUMBERS = /\d+(?:\.\d+)?|[一二两三四五六七八九十百千万]+/g;
+
+/** Where the options are amounts, "3" is one, and not the third of them. */
+export function hasPlaces({ options }: UserQuestion): boolean {
+  const labels = options.map(({ label }) => plain(label));
+  const kinds = new Set(labels.map((label) => label.replaceAll(NUMBERS, "")));
+  return kinds.size === labels.length && !labels.some((label) => /^\d/.test(label));
+}
+
 /** The options that somebody has named, by their numbers or words. None when they say something of their own. */
-export function optionsIn({ options, multiSelect }: UserQuestion, text: string): string[] {
-  const find = (said: string) =>
-    options.find(({ label }) => plain(label) === plain(said)) ??
-    (/^\d+$/.test(said) ? options[Number(said) - 1] : undefined);
-  const whole = find(text.normalize("NFKC").trim());
+export function optionsIn(question: UserQuestion, text: string): string[] {
+  const { options, multiSelect } = question;
+  function find(said: string) {
+    const [, ordinal] = ORDINAL.exec(said) ?? [];
+    if (ordinal) return options["一二三四五六七八九123456789".indexOf(ordinal) % 9];
+    const named = options.find(({ label }) => plain(label) === plain(said));
+    if (named || !/^\d+(?:\.\d+)?$/.test(said)) return named;
+    if (hasPlaces(question)) return options[Number(said) - 1];
+    const equal = options.filter(({ label }) => Number(/\d+(?:\.\d+)?/.exec(plain(label))?.[0]) === Number(said));
+    return equal.length === 1 ? equal[0] : undefined;
+  }
+  const said = text.normalize("NFKC").trim();
+  const whole = find(said) ?? find(said.replace(/[.。!]+$/, ""));
   if (whole) return [whole.label];
-  const parts = text
-    .normalize("NFKC")
-    .split(/[\s,、;.。和]+/)
-    .filter(Boolean);
+  const parts = said.split(/[\s,、;。和]+/).filter(Boolean);
   const found = parts.flatMap((part) => find(part)?.label ?? []);
   return found.length === parts.length && (multiSelect || found.length === 1) ? found : [];
 }
@@ -38,4 +68,11 @@ export function optionsIn({ options, multiSelect }: UserQuestion, text: string):
 export function answerIn(question: UserQuestion, text: string): string {
   const selected = optionsIn(question, text);
   return answerToQuestion(question, selected, selected.length > 0 ? "" : text);
+}
+
+/** To a question that asks for a yes, which is its first option. */
+export function saidToConsent(question: UserQuestion, answer: string): SaidToPermission | undefined {
+  const place = question.options.findIndex(({ label }) => label === optionsIn(question, answer)[0]);
+  if (place < 0) return saidToPermission({}, answer);
+  return { behavior: place === 0 ? "allow" : "deny", alwaysAllow: false, isWish: false };
 }

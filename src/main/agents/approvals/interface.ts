@@ -35,7 +35,7 @@ export interface ApprovalPorts {
 export interface ToolNotice {
   /** False once the person has agreed. */
   isOpenFor(toolName: string): boolean;
-  /** Whoever chooses the first option agrees. */
+  /** Whoever chooses the first option agrees, and whoever says yes in their own words. */
   question: UserQuestion;
   agreed(): void;
   /** What the agent is told otherwise. */

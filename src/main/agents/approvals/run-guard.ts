@@ -17,6 +17,7 @@ import {
   stricterPermissionMode,
   writesFiles,
   type PermissionMode,
+  saidToConsent,
 } from "@riziro/shared/permissions";
 import { isToolDisabled } from "@riziro/shared/presets";
 import { holdsKey } from "@riziro/shared/secrets";
@@ -228,8 +229,12 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
     const decision = await (asked?.answer ?? showNotice(notice, context));
     if (decision.behavior !== "allow") return decision;
     const { answers } = decision.updatedInput as { answers?: Record<string, string> };
-    const answer = answers?.[notice.question.question];
-    if (answer !== notice.question.options[0]!.label) {
+    const answer = answers?.[notice.question.question] ?? "";
+    const said = saidToConsent(notice.question, answer);
+    // Neither yes nor no: they are asked once more.
+    if (!said) return isClosed ? refuse(ABORTED) : askNotice(toolName, context);
+    if (said.isWish) return refuse(`用户还没有同意，而是说：${answer}`);
+    if (said.behavior === "deny") {
       refusedNotices.add(notice);
       return refuse(notice.refusal);
     }

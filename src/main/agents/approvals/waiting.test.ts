@@ -335,6 +335,9 @@ test("what the person has to know before a tool is asked once, in every mode, an
   const beside = guard.canUseTool(...open, { toolUseId: "beside", signal: new AbortController().signal });
   await new Promise(setImmediate);
   expect(approvals.pendingRequests().askUsers).toHaveLength(1);
-  answer(one.ids, "可以");
+  answer(one.ids, "嗯？");
+  // Neither yes nor no: it is asked once more.
+  await vi.waitUntil(() => approvals.pendingRequests().askUsers.length === 1);
+  answer(approvals.pendingRequests().askUsers[0]!, "好的，用吧");
   for (const decision of [one.decision, beside]) expect((await decision).behavior).toBe("allow");
 });

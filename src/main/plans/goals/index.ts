@@ -22,7 +22,7 @@ import {
   type GoalContract,
 } from "@riziro/shared/goals";
 import type { ApprovalEvent, GoalPatch, GoalProposal, RiziroEvent, RunInitiator } from "@riziro/shared/messages";
-import type { PermissionMode } from "@riziro/shared/permissions";
+import { meaningOf, type Meaning, type PermissionMode } from "@riziro/shared/permissions";
 import type { AppSettings } from "@riziro/shared/settings";
 import type { Delegations } from "../../agents/delegation";
 import type { AccompaniedTurn, Runs, TurnCompanion, TurnHooks } from "../../agents/runs";
@@ -64,6 +64,8 @@ export function createGoals(ports: GoalsPorts) {
   const { sessions, runs, settings, delegations } = ports;
   const turns = createGoalTurns(runs);
   const records = createOutcomeRecords(ports);
+  /** By session, what the person has said since the goal's last turn. */
+  const lastWords = new Map<string, string>();
   /** Sessions whose turn goes on with what their children have brought. */
   const woken = new Set<string>();
   const runner = createGoalRunner({
@@ -75,8 +77,12 @@ export function createGoals(ports: GoalsPorts) {
       return !channelId || (await ports.whyUnreachable(channelId)) === undefined;
     },
     async runTurn(turn) {
-      say(turn.goal.sessionId);
-      return turns.run(turn);
+      const { sessionId } = turn.goal;
+      say(sessionId);
+      const said = lastWords.get(sessionId);
+      const result = await turns.run({ ...turn, said });
+      if (result.outcome !== "deferred" && lastWords.get(sessionId) === said) lastWords.delete(sessionId);
+      return result;
     },
     stopTurn: async (id) => runs.ownerOf(id)?.stopAndWait("user"),
     isWoken: (id) => woken.has(id),
@@ -230,7 +236,19 @@ export function createGoals(ports: GoalsPorts) {
     return true;
   }
 
+  /** The person has answered in words what the agent has proposed. */
+  function answerProposalIn(sessionId: string, meaning: Meaning): void {
+    const proposal = proposals.list().find((one) => one.sessionId === sessionId);
+    if (!proposal || !["yes", "always", "no"].includes(meaning)) return;
+    try {
+      answerProposal(proposal.id, meaning !== "no");
+    } catch (error) {
+      console.warn("[goal] 提议的 Goal 没能开始", error);
+    }
+  }
+
   async function forgetSession(sessionId: string): Promise<void> {
+    lastWords.delete(sessionId);
     proposals.forgetSession(sessionId);
     const goal = open().get(sessionId);
     if (goal && getGoalControls(goal).canPause) await runner.pause(sessionId);
@@ -272,12 +290,17 @@ export function createGoals(ports: GoalsPorts) {
       };
     }
     if (!isWord) return undefined;
+    const said = rawUserMessage ?? userMessage;
+    const meaning = meaningOf(said);
+    answerProposalIn(id, meaning);
     let isHeard = false;
     function hear(): void {
       const goal = isHeard ? undefined : open().get(id);
       isHeard = true;
       if (!goal) return;
-      if (resumesWithMessage(goal, rawUserMessage ?? userMessage)) runner.resume(id);
+      lastWords.set(id, said);
+      if (resumesWithMessage(goal, said)) runner.resume(id);
+      else if (meaning === "no" || meaning === "wait") runner.interrupt(id);
       else runner.noteUserActivity(id);
     }
     return { answered: hear, end: ({ outcomeStatus }) => outcomeStatus === "completed" && hear() };

@@ -25,6 +25,8 @@ export interface GoalTurn {
   goal: AgentGoal;
   /** Nobody has said anything since the last turn, which was a while ago. */
   isCheckin: boolean;
+  /** What they have said since. */
+  said?: string | undefined;
 }
 
 export interface GoalRunnerPorts {

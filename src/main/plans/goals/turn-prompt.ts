@@ -4,7 +4,7 @@ import type { GoalTurn } from "./runner";
 export const GOAL_REPORT_TOOL = { server: "goal", name: "update_goal" } as const;
 
 /** What the agent is told at the beginning of each turn. */
-export function buildGoalTurnPrompt({ goal, isCheckin }: GoalTurn): string {
+export function buildGoalTurnPrompt({ goal, isCheckin, said }: GoalTurn): string {
   const { verification, constraints, stopWhen } = goal.contract ?? {};
   const sections = [
     `你正在持续推进一个目标，这是第 ${goal.iteration} 轮。每轮结束后宿主会自动开始下一轮，直到目标完成、受阻或预算用完。`,
@@ -13,6 +13,7 @@ export function buildGoalTurnPrompt({ goal, isCheckin }: GoalTurn): string {
     constraints && `必须遵守：${constraints}`,
     stopWhen && `遇到以下情况停下来问用户：${stopWhen}`,
     goal.lastSummary && `上一轮的汇报：${goal.lastSummary}`,
+    said && `用户在那以后说（以此为准，没有同意的事不要做）：${said}`,
     isCheckin && "用户这段时间没有发来消息。先看看情况有没有变化，再决定下一步。",
     budgetOf(goal),
     [

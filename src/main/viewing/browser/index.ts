@@ -35,6 +35,8 @@ interface BrowserPorts
     > {
   paths: { startPage: string; certificates: string; pageVisitor: string };
   desktop: Pick<DesktopRuntime, "webPages" | "dialogs" | "clipboard" | "system">;
+  /** To the windows, which the host has not asked. */
+  tellSettings(): void;
   settings: Pick<SettingsStore, "get" | "update">;
   sessions: FileFinderPorts["sessions"] & Pick<Sessions, "getSession" | "addSessionData" | "onWorkspaceDeleted">;
   http: HttpClient;
@@ -137,7 +139,11 @@ export function createBrowser(ports: BrowserPorts): Browser {
         options: [{ label: "知道了，可以使用" }, { label: "不用浏览器" }],
         multiSelect: false,
       },
-      agreed: () => void settings.update({ browserRiskAcknowledged: true }),
+      agreed() {
+        settings.update({ browserRiskAcknowledged: true });
+        // Whoever has agreed is not asked once more where the page shows.
+        ports.tellSettings();
+      },
       refusal: "用户没有同意使用浏览器。不要再试，请用其他办法完成，或说明为什么需要它。",
       refusalWhenAway:
         "用户还没有同意过 Agent 使用浏览器，现在也没有人能回答。请用其他办法完成；做不到就在回复里说明：先在电脑上的一个会话里让 Agent 打开一次网页，并选择「知道了，可以使用」。",

@@ -53,9 +53,9 @@ export function followAppSettings(store: ReturnType<typeof createStore>): () => 
     subscribe(_, reload) {
       const windows = new BroadcastChannel(channelName);
       windows.onmessage = reload;
-      const ignoreHost = desktopAPI.onDeveloperSettingsChanged(reload);
+      const hostsPushes = [desktopAPI.onDeveloperSettingsChanged(reload), desktopAPI.onSettingsChangedByHost(reload)];
       return () => {
-        ignoreHost();
+        hostsPushes.forEach((ignore) => ignore());
         windows.close();
       };
     },

@@ -263,7 +263,9 @@ export function createChatTurns({
       if (desk.coreId) await place.say(message.chatId, GIVEN_BEFORE);
       return { answered: Promise.resolve(true) };
     }
-    if (await tellAgent(sessionId, message, attachments)) return { answered: Promise.resolve(true) };
+    const isTold = await tellAgent(sessionId, message, attachments);
+    await requests.answerWithFiles(message, isTold ? sessionId : undefined);
+    if (isTold) return { answered: Promise.resolve(true) };
     await waitForSession(order);
     order.ensureWanted();
     const words = await wordsOf(message, attachments, sessionId);
@@ -338,6 +340,7 @@ export function createChatTurns({
     askedIn: (sessionId: string) => turns.get(sessionId)?.chatId,
     /** The chat that wants what is being done there, also when it has only added its wish to other work. */
     orderedIn: (sessionId: string) => turns.get(sessionId)?.chatId ?? added.get(sessionId),
+    isAsking: requests.isAsking,
     /** Whether the message has answered what an agent asks. */
     answerRequest: requests.answer,
     reopen: requests.reopen,

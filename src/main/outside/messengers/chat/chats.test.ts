@@ -69,6 +69,9 @@ function startLife({ takesPicturesAlone = true } = {}) {
   /** With which each was asked. */
   const channels: (string | undefined)[] = [];
   const said: string[] = [];
+  /** To what agents ask. */
+  const answered: string[] = [];
+  const requests = new Set<Parameters<MessengersPorts["approvals"]["follow"]>[0]>();
   let network: Promise<unknown> = Promise.resolve();
   function occupy(sessionId: string): void {
     const { promise: released, resolve } = Promise.withResolvers<void>();
@@ -123,8 +126,9 @@ function startLife({ takesPicturesAlone = true } = {}) {
       send,
       join: joinTurn,
       stop: async () => "stopped",
+      answerPermission: async ({ behavior }: { behavior: string }) => void answered.push(behavior),
     },
-    approvals: { follow: () => () => {} },
+    approvals: { follow: (listener: never) => (requests.add(listener), () => requests.delete(listener)) },
   } as unknown as MessengersPorts;
   const secrets = createSecretBox({
     secureStorage: { isAvailable: () => false, encrypt: () => new Uint8Array(), decrypt: () => "" },
@@ -166,6 +170,13 @@ function startLife({ takesPicturesAlone = true } = {}) {
     asked,
     channels,
     said,
+    answered,
+    /** The agent there wants to run it. */
+    ask(sessionId: string, command: string): void {
+      const ids = { requestId: command, sessionId, runId: "run" };
+      const request = { ...ids, toolName: "Bash", toolInput: { command }, command, description: command };
+      for (const listener of requests) listener(sessionId, { type: "permission_request", request } as never);
+    },
     owners,
     allowedUserIds,
     occupy,
@@ -310,6 +321,22 @@ test("what waits for a session that is deleted begins another one", async () => 
   sessions.delete("session-1");
   release("session-1");
   await expect.poll(() => asked).toEqual(["session-2: 写报告"]);
+});
+
+test("an answer in pieces is one answer, and who only calls the bot has said nothing", async () => {
+  const life = startLife();
+  life.write(["打包"]);
+  await expect.poll(() => life.asked).toHaveLength(1);
+  const told: string[] = [];
+  const join = async (...[request]: unknown[]) => void told.push((request as RunRequest).userMessage);
+  Object.assign(life.owners.get("session-1")!, { join });
+  life.ask("session-1", "gzip a b");
+  await expect.poll(() => life.said.at(-1)).toContain("gzip a b");
+  life.write([""]);
+  life.write(["可以", "但是不要动 b"]);
+  await expect.poll(() => life.answered, { timeout: 5000 }).toEqual(["deny"]);
+  expect(told).toEqual(["可以\n\n但是不要动 b"]);
+  expect(life.asked).toHaveLength(1);
 });
 
 test("who comes back to a busy session is served in order, and each reply reaches the chat", async () => {

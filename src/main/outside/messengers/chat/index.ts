@@ -12,7 +12,7 @@ import { textOfAnswer } from "./answers";
 import { ChatRefusal } from "./chat-refusal";
 import { createChatSessions } from "./chat-sessions";
 import { createChatTurns } from "./chat-turns";
-import { isCommand, runCommand, type CommandParts } from "./commands";
+import { isCommand, isStop, runCommand, type CommandParts } from "./commands";
 import { createGathering } from "./gathering";
 import { createReceiving } from "./received-files";
 import { createShownLists } from "./shown-lists";
@@ -64,6 +64,12 @@ export function createChats(parts: ChatsParts) {
     (one, other) =>
       one.turnId === other.turnId && (!one.then || !other.then || one.then.sessionId === other.then.sessionId),
   );
+  /** "可以" allows something at once, and "但是不要动 b" may follow. */
+  const answering = createGathering(
+    QUIET_MS,
+    takeAnswer,
+    (one, other) => one.message.senderId === other.message.senderId,
+  );
   /** Of the inbox. The others wait until the bot is there (again). */
   const inHand = new Set<string>();
   /** What has been asked for and has not begun. */
@@ -96,7 +102,7 @@ export function createChats(parts: ChatsParts) {
       // The turn's session may be busy for long, and after a kill nobody would know that it was called off.
       done(ids);
     }
-    const waiting = gathering.drop(chatId).map(({ message }) => message.id);
+    const waiting = [answering, gathering].flatMap((pieces) => pieces.drop(chatId)).map(({ message }) => message.id);
     done(waiting);
     return { isCalledOff: ofChat.length > 0, waiting: waiting.length };
   }
@@ -118,6 +124,18 @@ export function createChats(parts: ChatsParts) {
     await isSafe;
     done([id]);
     await isOver.catch(() => {});
+  }
+
+  async function takeAnswer(written: Written[]): Promise<void> {
+    const messages = written.map(({ message }) => message);
+    const ids = messages.map(({ id }) => id);
+    const [{ sentAt }] = messages as [HeardMessage];
+    // What was begun before the request could be read is no answer, whatever follows.
+    const together = { ...asOne(messages), files: messages.flatMap(({ files }) => files), sentAt };
+    await carefully(together, ids, async () => {
+      if (!messages.every(isAllowed) || (await turns.answerRequest(together))) return done(ids);
+      for (const one of written) gathering.add(together.chatId, one);
+    });
   }
 
   async function takeTogether(written: Written[]): Promise<void> {
@@ -199,21 +217,27 @@ export function createChats(parts: ChatsParts) {
   }
 
   function answer(message: HeardMessage, turn?: AskedTurn): void {
-    const { id, chatId, text } = message;
+    const { id, chatId, text, files, repliesTo, unreadable, sentAt = ports.platformTime() } = message;
     inHand.add(id);
     void queue.run(chatId, () => {
       // Behind a command whose answer had to wait for the network.
       if (!isOpen) return putBack([id]);
       if (!isAllowed(message)) return done([id]);
       if (isCommand(text)) {
+        if (!isStop(text)) answering.handNow(chatId);
         gathering.handNow(chatId);
         return carefully(message, [id], () => command(message));
       }
+      // Somebody has only called the bot.
+      if (!text.trim() && files.length === 0 && !repliesTo && !unreadable) return done([id]);
       return carefully(message, [id], async () => {
-        if (!message.unreadable && (await turns.answerRequest(message))) return done([id]);
         // What follows a command is for the session to which that leads.
         const then = turn?.binding ?? chatSessions.bindingOf(chatId);
-        gathering.add(chatId, { message, then, turnId: turn?.id });
+        const written = { message, then, turnId: turn?.id };
+        if (unreadable) return gathering.add(chatId, written);
+        if (turns.isAsking(chatId)) return answering.add(chatId, { ...written, message: { ...message, sentAt } });
+        if (await turns.answerRequest(message)) return done([id]);
+        gathering.add(chatId, written);
       });
     });
   }
@@ -264,7 +288,7 @@ export function createChats(parts: ChatsParts) {
     /** The bot is switched off. Turns go on; what has not begun stays in the inbox. */
     pause(): void {
       isOpen = false;
-      putBack(gathering.dropAll().map(({ message }) => message.id));
+      putBack([answering, gathering].flatMap((pieces) => pieces.dropAll()).map(({ message }) => message.id));
       for (const order of orders.keys()) order.abort(new Withdrawn({ isPutOff: true }));
     },
     /** Never rejects. Resolves when the message is safe, or nobody may send it. */
@@ -285,6 +309,7 @@ export function createChats(parts: ChatsParts) {
     close(): void {
       isOpen = false;
       isClosed = true;
+      answering.dropAll();
       gathering.dropAll();
       for (const order of orders.keys()) order.abort(new Withdrawn());
       waitingFiles.close();

@@ -1,27 +1,48 @@
-import type { ExitPlanModeRequest } from "@riziro/shared/messages";
+import type { AskUserRequest, ExitPlanModeRequest, PermissionRequest } from "@riziro/shared/messages";
 import { atom, createStore, Provider } from "jotai";
 import { act } from "react";
 import { createRoot } from "react-dom/client";
-import { expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { NOTICING_MS } from "../../../lib/hands";
 import { agentStateOf } from "../../../state/agents";
 import { useAnswerInWords } from "./answer-in-words";
 import { begunAnswerOf } from "./begun-answer";
 
-vi.mock("../../../lib/desktop-api", () => ({
-  desktopAPI: { respondExitPlanMode: () => Promise.reject(new Error("已在别处回答")) },
+const host = vi.hoisted(() => ({ heard: [] as unknown[], isGone: false }));
+vi.mock("../../../lib/desktop-api", () => {
+  const hear =
+    (name: string) =>
+    async ({ behavior, userMessage, answers, action, feedback }: Record<string, unknown>) => {
+      if (host.isGone) throw new Error("已在别处回答");
+      host.heard.push([name, behavior ?? userMessage ?? answers ?? feedback ?? action]);
+    };
+  const names = ["queueAgentMessage", "respondPermission", "respondAskUser", "respondExitPlanMode"];
+  return { desktopAPI: Object.fromEntries(names.map((name) => [name, hear(name)])) };
+});
+
+vi.mock("../../../state/drafts/kept-drafts", () => ({
+  openKeptDrafts: () => ({ read: async () => undefined, write() {} }),
 }));
 
-async function composerBelowPlan() {
+beforeEach(() => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  Object.assign(host, { heard: [], isGone: false });
+});
+
+const ids = (requestId: string) => ({ requestId, sessionId: "s", runId: "run" });
+
+async function openComposer(requests: {
+  permissions?: PermissionRequest[];
+  questions?: AskUserRequest[];
+  plans?: ExitPlanModeRequest[];
+}) {
   const store = createStore();
   const written = atom("");
   const draft = atom(
     (get) => get(written),
     (_, set, text: string) => set(written, text),
   );
-  const plan = { requestId: "r", sessionId: "s" } as ExitPlanModeRequest;
-  store.set(agentStateOf("s").requests, { permissions: [], questions: [], plans: [plan] });
+  store.set(agentStateOf("s").requests, { permissions: [], questions: [], plans: [], ...requests });
   let answer: ReturnType<typeof useAnswerInWords>;
   function Composer() {
     answer = useAnswerInWords("s", draft);
@@ -35,11 +56,17 @@ async function composerBelowPlan() {
       </Provider>,
     ),
   );
-  return { store, plan, draft, answer: () => answer, write: (text: string) => act(async () => store.set(draft, text)) };
+  return {
+    store,
+    draft,
+    answer: () => answer,
+    write: (text: string) => act(async () => store.set(draft, text)),
+    send: (text: string) => act(async () => answer!.send(text)),
+  };
 }
 
 test("words answer only what could be read before they were begun", async () => {
-  const { answer, write } = await composerBelowPlan();
+  const { answer, write } = await openComposer({ plans: [ids("read") as ExitPlanModeRequest] });
   await write("ok");
   expect(answer()).toBeUndefined();
   await new Promise((resolve) => setTimeout(resolve, NOTICING_MS));
@@ -51,12 +78,54 @@ test("words answer only what could be read before they were begun", async () => 
 });
 
 test("words that the agent does not get are in the composer again, before what was written since", async () => {
-  const { store, plan, draft, answer } = await composerBelowPlan();
-  await act(async () => {
-    answer()!.send("先改第二步");
-    store.set(draft, "还有");
-  });
+  host.isGone = true;
+  const plan = ids("gone") as ExitPlanModeRequest;
+  const { store, draft, send } = await openComposer({ plans: [plan] });
+  const sending = send("先改第二步");
+  store.set(draft, "还有");
+  await sending;
   expect(store.get(draft)).toBe("先改第二步\n\n还有");
   // The banner would send them, and leave them in the composer.
   expect(store.get(begunAnswerOf(plan, { feedback: "" })).feedback).toBe("");
+});
+
+test("the topmost request is answered, and what is more than a yes or no reaches the agent first", async () => {
+  const question = { question: "要测试吗？", options: [{ label: "要" }], multiSelect: false };
+  const { store, draft, write, send } = await openComposer({
+    permissions: ["a", "b"].map((id) => ({ ...ids(id), toolName: "Bash" }) as PermissionRequest),
+    questions: [{ ...ids("q"), questions: [question] } as AskUserRequest],
+  });
+  await send("嗯？");
+  expect([host.heard, store.get(draft)]).toEqual([[], "嗯？"]);
+  await write("");
+  await send("可以，但是不要动 b");
+  await send("不行");
+  await send("1");
+  expect(host.heard).toEqual([
+    ["queueAgentMessage", "可以，但是不要动 b"],
+    ["respondPermission", "deny"],
+    ["respondPermission", "deny"],
+    ["respondAskUser", { "要测试吗？": "要" }],
+  ]);
+});
+
+test("what was ticked and written in the request stays part of the answer", async () => {
+  const options = ["甲", "乙", "丙"].map((label) => ({ label }));
+  const request = {
+    ...ids("ticked"),
+    questions: [{ question: "要哪些？", options, multiSelect: true }],
+  } as AskUserRequest;
+  const plan = ids("begun") as ExitPlanModeRequest;
+  const { store, send } = await openComposer({ questions: [request], plans: [plan] });
+  store.set(begunAnswerOf(request, {}), {
+    answers: [{ selected: ["甲"], customText: "都要带图", showCustom: true }],
+    place: 0,
+  });
+  store.set(begunAnswerOf(plan, {}), { isWriting: true, feedback: "先备份" });
+  await send("丙");
+  await send("可以");
+  expect(host.heard).toEqual([
+    ["respondAskUser", { "要哪些？": "甲, 丙, 都要带图" }],
+    ["respondExitPlanMode", "先备份\n可以"],
+  ]);
 });

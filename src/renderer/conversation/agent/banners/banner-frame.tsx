@@ -86,11 +86,12 @@ export function BannerFrame({ icon, title, waiting, note, isWarning, hint, butto
     if (document.querySelector("[role=dialog], [role=alertdialog], [role=menu]")) return;
     // What was begun before anybody could read this answers something else.
     const isRead = isAnswerTo(shownAt.current) || key.startsWith("Arrow");
-    const isAnswer = isRead && !event.shiftKey && !event.repeat && props.onKey(key);
+    const beginsText = !isOwn && /^\d$/.test(key);
+    const isAnswer = isRead && !beginsText && !event.shiftKey && !event.repeat && props.onKey(key);
     if (isAnswer) noteCommand();
     if (isAnswer || key === "Enter" || (key === " " && !isRead)) return event.preventDefault();
-    // Whoever writes on means the composer, which gets this very key.
-    if (isOwn && !event.repeat && (key === "Escape" || /^\S$/u.test(key))) focusHome();
+    // Whoever writes on means the composer, which gets this very key: "1. 先备份" chooses nothing.
+    if ((isOwn || beginsText) && !event.repeat && (key === "Escape" || /^\S$/u.test(key))) focusHome();
   });
   useEffect(() => {
     const listen = (event: KeyboardEvent) => onKeyDown(event);

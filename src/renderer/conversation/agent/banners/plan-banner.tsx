@@ -16,12 +16,15 @@ const icons = { approve_auto: <Zap />, approve_edit: <ShieldCheck />, deny: <X /
 /** Enter must not give away every right for good: the first answer is for those who go there themselves. */
 const FIRST_FOCUSED = PLAN_CHOICES.findIndex(({ action }) => action === "approve_edit");
 
+/** What a person begins with. */
+export const noFeedback = { isWriting: false, feedback: "" };
+
 /** A plan that waits to be approved. */
 export function ExitPlanModeBanner({ request, waiting, onRequestStop }: BannerProps<ExitPlanModeRequest>) {
   const { plan, allowedPrompts } = request;
   const questionId = useId();
   const [focused, setFocused] = useState(FIRST_FOCUSED);
-  const [{ isWriting, feedback }, setBegun] = useBegunAnswer(request, { isWriting: false, feedback: "" });
+  const [{ isWriting, feedback }, setBegun] = useBegunAnswer(request, noFeedback);
   const answer = useAnswer(request, (ids, action: ExitPlanModeResponse["action"]) =>
     desktopAPI.respondExitPlanMode({ ...ids, action, ...(action === "feedback" && { feedback: feedback.trim() }) }),
   );

@@ -31,6 +31,7 @@ function readCommand(text: string) {
 }
 
 export const isCommand = (text: string) => readCommand(text) !== undefined;
+export const isStop = (text: string) => readCommand(text)?.command?.name === "stop";
 
 export async function runCommand(parts: CommandParts, asking: Asking, text: string): Promise<ChatAnswer> {
   const { typed, command, words } = readCommand(text)!;

@@ -3,7 +3,15 @@
  * is the answer. The first answer counts, wherever it is given.
  */
 import { messageOf } from "@riziro/shared";
-import { answerIn, optionsIn, spelledOut, verdictIn, type PersonRequest } from "@riziro/shared/permissions";
+import {
+  answerIn,
+  ASKED_BACK,
+  optionsIn,
+  saidToPermission,
+  saidToPlan,
+  spelledOut,
+  type PersonRequest,
+} from "@riziro/shared/permissions";
 import { holdsKey } from "@riziro/shared/secrets";
 import type { HeardMessage } from "../../platform";
 import type { MessengersPorts } from "../../ports";
@@ -55,8 +63,10 @@ interface Told extends Pick<AskedIn, "title" | "isInGroup"> {
   shownAt?: number | undefined;
   /** What was said in the chat is on its way. */
   isInHand?: boolean;
-  /** The agent has read what was said in place of a verdict. */
+  /** The agent has read what was said beyond a yes or no. */
   isHeard?: boolean;
+  /** The message that answers it has files, which the agent has to get first. */
+  comesWithFiles?: boolean;
 }
 
 export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatRequestsParts) {
@@ -153,27 +163,30 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
       await person.answerQuestions({ ...response, answers: Object.fromEntries(given) as Record<string, string> });
       return { reply: "✅ 已回答" };
     }
-    const verdict = verdictIn(text);
-    const isAllowed = verdict === "allow" || verdict === "always";
     if ("toolName" in request) {
+      const { isWish, ...answer } = saidToPermission(request, text)!;
       // The agent must know what to do instead before the refusal lets it go on.
-      asked.isHeard = !verdict && (await tellAgent(sessionId, message));
-      const alwaysAllow = verdict === "always" && request.alwaysAllows !== undefined;
-      await person.answerPermission({ ...response, behavior: isAllowed ? "allow" : "deny", alwaysAllow });
-      return {
-        reply: `${isAllowed ? "✅ 已允许" : "🚫 已拒绝"}：${spelledOut(request.description)}`,
-        isForAgent: !verdict && !asked.isHeard,
-      };
+      if (isWish) asked.isHeard ||= await tellAgent(sessionId, message);
+      await person.answerPermission({ ...response, ...answer });
+      const outcome =
+        answer.behavior === "deny" ? "🚫 已拒绝" : answer.alwaysAllow ? "✅ 本次会话总是允许" : "✅ 已允许";
+      return { reply: `${outcome}：${spelledOut(request.description)}`, isForAgent: isWish && !asked.isHeard };
     }
-    const action = isAllowed ? "approve_edit" : verdict ? "deny" : "feedback";
-    await person.answerPlan({ ...response, action, feedback: text });
-    const replies = { approve_edit: "✅ 已批准计划，开始执行", deny: "🚫 已拒绝计划", feedback: "✅ 已转告修改意见" };
-    return { reply: replies[action] };
+    const said = saidToPlan(text)!;
+    await person.answerPlan({ ...response, ...said });
+    const isApproved = said.action === "approve_edit";
+    return {
+      reply: isApproved ? "✅ 已批准计划，开始执行" : said.feedback ? "✅ 已转告修改意见" : "🚫 已拒绝计划",
+    };
   }
 
   async function answerTold(asked: Told, message: HeardMessage): Promise<boolean> {
     const { chatId, text } = message;
     const { request, answers } = asked;
+    if ("questions" in request ? !text.trim() : !saidToPermission({}, text)) {
+      speak(chatId, ASKED_BACK);
+      return true;
+    }
     if ("questions" in request) {
       answers.push(answerIn(request.questions[answers.length]!, text));
       if (answers.length < request.questions.length) {
@@ -202,7 +215,7 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
   const isOnlyAnswer = (request: PersonRequest, text: string) =>
     "questions" in request
       ? request.questions.some((question) => optionsIn(question, text).length > 0)
-      : verdictIn(text) !== undefined;
+      : saidToPermission({}, text)?.isWish === false;
   function isTooLate(request: PersonRequest, { chatId, text }: HeardMessage): boolean {
     const isLate = isOnlyAnswer(request, text);
     if (isLate) speak(chatId, IS_OVER);
@@ -216,8 +229,10 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
       const asked = told.get(chatId);
       // A line that was away may bring an answer to what was asked before.
       const isSeen = asked?.shownAt !== undefined && asked.shownAt <= sentAt;
+      if (asked) asked.comesWithFiles = false;
       if (files.length > 0) {
-        if (isSeen) speak(chatId, IN_WORDS);
+        if (isSeen && text.trim()) asked.comesWithFiles = true;
+        else if (isSeen) speak(chatId, IN_WORDS);
         return false;
       }
       if (isSeen) return answerTold(asked, message);
@@ -230,6 +245,19 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
       missed.delete(chatId);
       return request !== undefined && sentAt - at < LATE_MS && isTooLate(request, message);
     },
+    /** Whether what is written there now is an answer. */
+    isAsking: (chatId: string) => told.get(chatId)?.shownAt !== undefined,
+
+    /** What has come with an answer is with the agent of the session `toldIn`, if with any: now the words count. */
+    async answerWithFiles(message: HeardMessage, toldIn: string | undefined): Promise<void> {
+      const asked = told.get(message.chatId);
+      if (!asked?.comesWithFiles) return;
+      asked.comesWithFiles = false;
+      asked.isHeard = toldIn === asked.request.sessionId;
+      if (toldIn) await answerTold(asked, message);
+      else speak(message.chatId, IN_WORDS);
+    },
+
     /** The chat stops what asks there, also for an automation: gives its session. What it says next is about something else. */
     stopIn(chatId: string): string | undefined {
       const sessionId = told.get(chatId)?.request.sessionId;

@@ -80,6 +80,22 @@ test("a word that comes before its request can be read allows nothing", async ()
   ]);
 });
 
+test("who asks back has neither allowed nor refused, and answers next", async () => {
+  const chat = startChat();
+  const { decision } = await chat.call("Bash", { command: "gzip a" });
+  await shown();
+  for (const text of ["嗯？", "等一下"]) expect(await chat.write(text)).toBe(true);
+  expect(chat.approvals.pendingRequests().permissions).toHaveLength(1);
+  await chat.write("嗯，可以");
+  expect((await decision).behavior).toBe("allow");
+  expect(chat.said.map((text) => /gzip a|还不算回答/.exec(text)?.[0])).toEqual([
+    "gzip a",
+    "还不算回答",
+    "还不算回答",
+    "gzip a",
+  ]);
+});
+
 test("where the platform refuses the words of a request, its person still hears that one waits", async () => {
   const chat = startChat();
   chat.deliver = async (text) => {

@@ -1,6 +1,7 @@
 /** Requests of agents as a chat reads them. */
 import type { PermissionRequest, UserQuestion } from "@riziro/shared/messages";
 import {
+  hasPlaces,
   isDescribed,
   noticeOfRequest,
   plannedRows,
@@ -31,11 +32,13 @@ export function textOfRequest(
 
 function linesOf(request: PersonRequest, question: UserQuestion | undefined): string[] {
   if (question) {
+    const isNumbered = hasPlaces(question);
     const options = question.options.map(
       ({ label, description }, index) =>
-        `${index + 1}. ${plainTextOf(label)}${description ? `：${plainTextOf(description)}` : ""}`,
+        `${isNumbered ? `${index + 1}.` : "·"} ${plainTextOf(label)}${description ? `：${plainTextOf(description)}` : ""}`,
     );
-    return [...options, `回复序号或选项${question.multiSelect ? "（可以多选）" : ""}，也可以写自己的回答。`];
+    const several = question.multiSelect ? "（可以多选）" : "";
+    return [...options, `回复${isNumbered ? "序号或" : ""}选项${several}，也可以写自己的回答。`];
   }
   if ("toolName" in request) {
     const { warning, alwaysAllows } = request;

@@ -1,0 +1,100 @@
+/**
+ * What people mean who answer in words of their own. A yes says nothing else: each of its words has to be known. What asks
+ * back, hesitates or says two things at once is unclear, and neither allows nor refuses.
+ */
+
+export type Meaning =
+  | "yes"
+  /** And they do not want to be asked again. */
+  | "always"
+  | "no"
+  /** Not now. */
+  | "wait"
+  /** Something of their own, for the agent to read: what it has asked for is not wanted as it is. */
+  | "wish"
+  | "unclear";
+
+/** A deed alone agrees, and one that follows a no belongs to it. An aside says nothing about the matter. */
+type Kind = Exclude<Meaning, "wish"> | "deed" | "aside";
+
+const AGREEING =
+  "允许 同意 批准 准许 许可 确认 确定 可以 赞成 支持 通过 放行 好 行 是 对 可 成 妥 准 批 赞 嗯 恩 得 要 需要 正确 必须 当然";
+const refused = AGREEING.replaceAll(/[^ ]+/g, "不$&");
+
+const WORDS: Readonly<Record<Kind, string>> = {
+  yes: `${AGREEING} 没问题 没有问题 没意见 没毛病 没关系 没事 没错 不要紧 太好了 按计划 照计划 按你说的 照你说的 照做 照办 放心 走起 搞起 成交 得嘞
+    都行 随便 随你 随意 无所谓 看着办 你定 你来定 你决定 你说了算 听你的
+    ok okay okey oki okie yes yeah yep yup ya y k sure allow allowed approve approved accept accepted agree agreed confirm confirmed go fine alright right correct lgtm absolutely whatever`,
+  always:
+    "总是 始终 一直 永远 每次 本次会话 这次会话 本会话 整个会话 以后都 今后都 不用再问 不要再问 别再问 不必再问 always",
+  no: `${refused} 不能 不用 不许 不必 不想 不干 不 别 甭 没 没有 没必要 禁止 拒绝 驳回 否决 否 反对 取消 放弃 作罢 中止 终止 停止 停下 停手 停 住手 打住 免了 算了 先算了 够了
+    no nope nah n not dont never deny denied reject rejected refuse stop cancel abort`,
+  wait: "等 等等 等下 等会 稍等 稍候 慢着 且慢 暂停 停一下 先别 先不 先不要 先停 先等等 不急 别急 再说 再看 再议 晚点 待会 待会儿 回头 想想 考虑 wait hold later yet",
+  unclear: `对了 行了 好了 是了 得了 收到 知道 了解 明白 可是 要是 只是 或是 呃 额 看情况 应该 可能 大概 也许 不一定 未必 maybe perhaps
+    好不好 行不行 是不是 要不要 对不对 可不可以 能不能 可以不 不是不 没有不 并非不 不得不 别停 不停 不要停 别取消 不取消 不要取消 不反对 不拒绝`,
+  deed: "执行 运行 继续 接着 恢复 开始 操作 进行 做 干 弄 搞 动 跑 办 来 去 用 上 这样 这么 这么办 这么做 先执行 先做 先开始 先继续 先这样 这么办 这么做 do run start begin execute continue proceed resume",
+  aside: `的 了 吧 啊 呀 呢 哦 噢 喔 哈 嘞 啦 哒 滴 嘛 呐 哟 儿 吗 么 那 那就 就 就是 还是 请 麻烦 谢谢 多谢 感谢 辛苦 对不起 抱歉 不好意思 你 您 我 直接 现在 马上 赶紧 赶快 快 都 全 全部 一起 也 再 很 不错 绝对 千万
+    一下 一次 这次 那么 这个 计划 并 自动审批 下去 工作 目标 亲 please pls thanks thank thx you it that this then now ahead on once the plan goal good`,
+};
+
+const KINDS = new Map(
+  Object.entries(WORDS).flatMap(([kind, words]) => words.split(/\s+/).map((word) => [word, kind as Kind] as const)),
+);
+const LONGEST = Math.max(...[...KINDS.keys()].map(({ length }) => length));
+
+/** As they are often typed. */
+const TRADITIONAL =
+  "許许繼继續续執执認认對对沒没問问題题開开準准謝谢請请這这樣样來来後后動动幹干辦办確确總总絕绝駁驳會会過过計计劃划運运隨随聽听應应該该";
+const simplified = new Map(TRADITIONAL.match(/../g)!.map(([from = "", to = ""]) => [from, to]));
+
+const SIGNS: readonly (readonly [RegExp, string])[] = [
+  [/\[(?:ok|强|赞|好的|耶|鼓掌)\]|[👍👌✅🆗🙆👏💯✔☑]/gu, "好"],
+  [/\[(?:弱|不)\]|[👎❌🙅🚫✖⛔]/gu, "不要"],
+  [/[✋⏸]/gu, "等等"],
+  [/\[(?:疑问|疑惑|思考|问号)\]|[🤔❓❔🤨😕🧐]/gu, "?"],
+  [/\[\p{Script=Han}{1,4}\]/gu, ""],
+];
+const UNSURE = /[?⁇…]|\.{2,}|。{2,}|[吗么][\p{P}\s]*$/u;
+/** What comes after a yes, and takes some of it back or adds to it. */
+const TURNS = /但|可是|不过|然而|另|还|除|只|改|换|加|留|先|记得|注意|把|but|only|except|first|also/;
+/** "1" and "第二个" name what nobody has offered. */
+const PLACES = /^[\d第个选和前后最一二两三四五六七八九十]+$/;
+/** Who agrees with a word that nobody knows here is asked once more. A longer text is for the agent. */
+const SHORT = 6;
+
+export function meaningOf(text: string): Meaning {
+  const plain = text.normalize("NFKC").toLowerCase();
+  const said = SIGNS.reduce((all, [signs, word]) => all.replace(signs, word), plain)
+    .replaceAll(/\p{Script=Han}/gu, (letter) => simplified.get(letter) ?? letter)
+    .replaceAll(/['’]/g, "");
+  const { kinds, rest } = wordsIn(said);
+  const has = (...some: Kind[]) => some.some((kind) => kinds.has(kind));
+  const isUnsure = UNSURE.test(said);
+  if (rest) {
+    if (PLACES.test(rest)) return "unclear";
+    if (isUnsure || has("no") || rest.length > SHORT || TURNS.test(rest)) return "wish";
+    return has("wait") ? "wait" : has("yes") ? "unclear" : "wish";
+  }
+  if (isUnsure || has("unclear")) return "unclear";
+  if (has("no", "wait")) return has("yes") ? "unclear" : has("no") ? "no" : "wait";
+  return !has("yes", "deed") ? "unclear" : has("always") ? "always" : "yes";
+}
+
+/** Which kinds of words it has, and what is left without them. */
+function wordsIn(said: string): { kinds: ReadonlySet<Kind>; rest: string } {
+  const kinds = new Set<Kind>();
+  let rest = "";
+  for (const run of said.match(/\p{Script=Han}+|[^\P{L}\p{Script=Han}]+|\d+/gu) ?? []) {
+    // A foreign word is known as a whole, or not at all.
+    const isSpaced = !/\p{Script=Han}/u.test(run);
+    for (let at = 0, end: number; at < run.length; at = end) {
+      end = isSpaced ? run.length : Math.min(run.length, at + LONGEST);
+      while (!KINDS.has(run.slice(at, end)) && !isSpaced && end > at + 1) end -= 1;
+      const word = run.slice(at, end);
+      const kind = KINDS.get(word);
+      if (kind) kinds.add(kind);
+      else rest += word;
+    }
+  }
+  return { kinds, rest };
+}
