@@ -142,6 +142,7 @@ test.for(runtimes)(
 
     await banner.getByText("1-单选：格式").waitFor();
     expect(await button(page, "下一题").isDisabled()).toBe(true);
+    await isRead(page);
     for (const key of ["Escape", "2", "Enter"]) await page.keyboard.press(key);
     await banner.getByText("2-多选：范围").waitFor();
     await banner.getByRole("option", { name: "成本" }).click();
@@ -155,6 +156,7 @@ test.for(runtimes)(
 
     await banner.getByRole("heading", { name: "第一版" }).waitFor();
     expect(lastAsked(provider)).toContain("成本, 利润 1");
+    await isRead(page);
     for (const key of ["Escape", "ArrowUp", "ArrowUp", "Enter", "Enter"]) await page.keyboard.press(key);
     await page.keyboard.type("请先备份 2 份");
     await page.keyboard.press("Enter");
