@@ -138,7 +138,9 @@ function undivided(seen: readonly ClaimedChange[]): readonly ClaimedChange[] {
   for (const history of Map.groupBy(seen, ({ absolutePath }) => absolutePath).values()) {
     const [first] = history as [ClaimedChange];
     const isByHand = history.some(({ own, hasRivals, isOpen }) => isOpen ?? (own.length === 0 && !hasRivals));
-    if (history.length === 1 || first.before || first.copyOf || isByHand) continue;
+    // Somebody else has made it, and a command has changed it since.
+    const isBegunByHand = !first.isLikeOwn && !history.some(({ hasRivals }) => hasRivals);
+    if (history.length === 1 || first.before || first.copyOf || isByHand || isBegunByHand) continue;
     const hasLasted = (call: WritingCall) => history.every(({ own }) => own.length === 0 || own.includes(call));
     const isOfOne = first.own.some((call) => call.command && !call.isInBackground && hasLasted(call));
     if (first.own.length > 0 && !isOfOne) continue;
