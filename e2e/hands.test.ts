@@ -132,6 +132,22 @@ test("whoever has gone on writing is not led away by what they had asked for: it
   await page.getByRole("alertdialog").or(page.getByRole("dialog")).waitFor();
 });
 
+test("whoever chooses a session and writes on at once writes there, however busy the host is", async ({
+  startAgent,
+}) => {
+  const { page, riziro, sessionId } = await startAgent();
+  await askAgent(page, "第一个");
+  await page.getByRole("button", { name: "新建会话" }).click();
+  await expect.poll(() => sessionInFront(page)).not.toBe(sessionId);
+  process.kill(riziro.id, "SIGSTOP");
+  setTimeout(() => process.kill(riziro.id, "SIGCONT"), 700);
+  await page.locator(`[data-row-id="${sessionId}"]`).click();
+  await write(page, "and ");
+  await compose(page, ["zheli", "这里"]);
+  await expect.poll(() => editorOf(page).innerText()).toBe("and 这里");
+  expect(await sessionInFront(page)).toBe(sessionId);
+});
+
 test("a press is for what was there before: nothing is allowed, sent or opened that has come under a resting pointer", async ({
   startAgent,
 }) => {
