@@ -1,6 +1,6 @@
 import { expect } from "vitest";
 import { askedCommand } from "../tools/testing/asked-command";
-import { askAgent, bannerOf, bash, reply, turnHasEnded } from "./frame/agent";
+import { askAgent, bannerOf, bash, reply, turnHasEnded, isRead } from "./frame/agent";
 import { send } from "./frame/chat";
 import { startScreenReader } from "./frame/screen-reader";
 import { savedSettings } from "./frame/settings";
@@ -44,6 +44,8 @@ test("who hears the screen answers an agent, reads a long reply and changes a se
   await expect.poll(told).toMatch(/Agent 需要你的回答：.*用哪种格式？.*表格.*列表/);
   await press("Escape", "ArrowDown");
   await expect.poll(focused).toMatch(/^option 2 ?列表 ?便于阅读/);
+  // The arrow came at once, and Enter after a look.
+  await isRead(page);
   await press("Enter");
 
   await expect.poll(told).toMatch(/整理好了。.*回复共 \d+ 字，按 Page Up 从头阅读/s);
@@ -83,10 +85,12 @@ test("who hears the screen knows what they agree to, what is planned when, and w
   await bannerOf(page).getByText("Agent 计划待审批").waitFor();
   await press("Escape");
   await expect.poll(focused).toMatch(/^option 2 ?批准并自动审批/);
+  await isRead(page);
   await press("Enter");
   await bannerOf(page).getByText(askedCommand("one"), { exact: true }).waitFor();
   await page.getByRole("button", { name: "本次会话总是允许" }).focus();
   await expect.poll(focused).toMatch(/^button 本次会话总是允许 总是允许的范围：./);
+  await isRead(page);
   await press("Tab", "Enter");
   await turnHasEnded(page);
 

@@ -49,7 +49,8 @@ function onKey(event: KeyboardEvent): void {
   const hasPaused = timeStamp - lastKeyAt > PAUSE_MS && !isComposing;
   // Escape leaves what was written.
   if (hasPaused || wasCommand || (key === "Escape" && leadsOn)) begunAt = timeStamp;
-  wasCommand = isChord || leadsOn;
+  // Whoever looks through choices has not begun the key that takes one.
+  wasCommand = isChord || leadsOn || (key.startsWith("Arrow") && !isEditable(target));
   wasEnter = key === "Enter" && !event.isComposing;
   lastActAt = lastKeyAt = timeStamp;
 }
