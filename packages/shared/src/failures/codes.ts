@@ -55,6 +55,7 @@ const says = (pattern: RegExp) => (text: string) => pattern.test(text);
 /** The first that fits decides. */
 const SENTENCES: readonly (readonly [ReplyFailureCode, (text: string) => boolean])[] = [
   ["max_tokens", says(/^回复达到了模型的长度上限/)],
+  ["billing_error", says(/^这个渠道的余额或额度不足/)],
   ["rate_limited", says(/请求过于频繁/)],
   ["request_timeout", says(/暂时未能响应/)],
   ["upstream_unavailable", says(/服务暂时不可用/)],
