@@ -5,7 +5,7 @@ import { expect, onTestFinished } from "vitest";
 import type { Question, Script } from "../tools/model-provider";
 import { askedCommand } from "../tools/testing/asked-command";
 import { startNoticeService } from "../tools/testing/notice-service";
-import { bannerOf, nameOnDisk, sessionInFront, turnHasEnded } from "./frame/agent";
+import { bannerOf, isRead, nameOnDisk, sessionInFront, turnHasEnded } from "./frame/agent";
 import { composerOf, messagesOf, send } from "./frame/chat";
 import { isUsable, reachWithPointer } from "./frame/riziro";
 import { test } from "./frame/test";
@@ -68,6 +68,7 @@ test("sessions work side by side and out of sight: marks, a reload in mid-turn, 
   await markOf(page, asking, "等待你处理").waitFor();
   expect(await messagesOf(page, "user").count()).toBe(1);
   expect(await timesShown(page, "写到一半的回答")).toBe(1);
+  await isRead(page);
   await page.getByRole("button", { name: "停止", exact: true }).click();
   await turnHasEnded(page);
 

@@ -9,6 +9,7 @@ import {
   askAgent,
   bannerOf,
   bash,
+  isRead,
   reply,
   sessionInFront,
   storedAgentMessages,
@@ -75,6 +76,7 @@ test.for(["pi", "claude"] as const)(
     await enqueue(page, "第五条", "插一句");
     await row("插一句").getByRole("button", { name: "立即发送" }).click();
     await page.getByText("收到插话").waitFor();
+    await isRead(page);
     await button(page, "停止").click();
     await turnHasEnded(page);
     await button(page, "已暂停 · 继续").waitFor();
@@ -90,6 +92,7 @@ test.for(["pi", "claude"] as const)(
       document.querySelector("[aria-label=消息][contenteditable]")!.dispatchEvent(key);
     });
     await page.getByText("改好了").waitFor();
+    await isRead(page);
     await button(page, "停止").click();
     await turnHasEnded(page);
     await button(page, "已暂停 · 继续").waitFor();

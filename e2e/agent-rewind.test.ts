@@ -2,7 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect } from "vitest";
 import type { Question, Script } from "../tools/model-provider";
-import { askAgent, turnHasEnded } from "./frame/agent";
+import { askAgent, isRead, turnHasEnded } from "./frame/agent";
 import { messagesOf, send } from "./frame/chat";
 import { test } from "./frame/test";
 
@@ -100,6 +100,7 @@ test("a turn is taken back with its files and brought back, and a prompt is edit
   await button("停止").waitFor();
   const offered = () => page.getByRole("button", { name: /^(修改重发|回退到.*|重新生成|从此处.*)$/ }).count();
   await expect.poll(offered).toBe(0);
+  await isRead(page);
   await button("停止").click();
   await expect.poll(offered).toBeGreaterThan(0);
 });

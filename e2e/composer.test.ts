@@ -3,6 +3,7 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { startLoopbackServer } from "../tools/testing/loopback-server";
+import { isRead } from "./frame/agent";
 import { type Chat, composerOf, editorOf, messagesOf, replyHasEnded } from "./frame/chat";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
@@ -77,6 +78,7 @@ test("what is typed and pasted reaches the model as it is, on the key that the u
   await button(page, "发送消息（Ctrl+Enter）").dblclick();
   await page.getByText("说到一半").waitFor();
   await type(page, "四{Control+Enter}");
+  await isRead(page);
   await button(page, "停止").click();
   await replyHasEnded(page);
   expect(await messagesOf(page, "user").count()).toBe(4);

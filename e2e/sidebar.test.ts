@@ -3,6 +3,7 @@ import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { startModelProvider } from "../tools/model-provider";
+import { isRead } from "./frame/agent";
 import { focused, tabTo } from "./frame/keyboard";
 import { homeWithOpenConversations } from "./frame/stored-conversations";
 import { dragBefore } from "./frame/drag";
@@ -216,6 +217,7 @@ test("the first channel leads into a conversation; its row shows a reply on its 
   const mark = list(page, "对话").getByRole("img", { name: "正在回复" });
   await mark.waitFor();
   await page.getByText("好的", { exact: true }).waitFor();
+  await isRead(page);
   await page.getByRole("button", { name: "停止" }).click();
   await mark.waitFor({ state: "detached" });
 

@@ -11,5 +11,5 @@ export { changesOnly, rowFor } from "./programs";
 export type { FileChange } from "./programs/changes";
 export { textsOf, valuesIn, type PathUse, type Reach } from "./programs/looks";
 export * from "./said-answers";
-export { meaningOf, type Meaning } from "./said-words";
+export { isReply, meaningOf, type Meaning } from "./said-words";
 export type { Argument } from "./shell-expansion";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { meaningOf, type Meaning } from "./said-words";
+import { isReply, meaningOf, type Meaning } from "./said-words";
 
 const said: Readonly<Record<Meaning, string>> = {
   yes: "可以|嗯，可以|好的，继续|没问题，开始吧|好的好的|就这么办|ＯＫ！|允許|go ahead|[强]|👌👌|都可以|你定|那就执行吧，谢谢",
@@ -14,3 +14,11 @@ test.each(Object.entries(said).flatMap(([meaning, texts]) => texts.split("|").ma
   "%j means %s",
   (text, meaning) => expect(meaningOf(text)).toBe(meaning),
 );
+
+test.each([
+  ["可以，但是不要动 b", true],
+  ["不要删", true],
+  ["嗯？", true],
+  ["做完后把可以删的文件列出来", false],
+  ["第二条", false],
+])("%j speaks to a request: %s", (text, speaks) => expect(isReply(text)).toBe(speaks));

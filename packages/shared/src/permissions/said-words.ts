@@ -62,11 +62,19 @@ const PLACES = /^[\d第个选和前后最一二两三四五六七八九十]+$/;
 /** Who agrees with a word that nobody knows here is asked once more. A longer text is for the agent. */
 const SHORT = 6;
 
-export function meaningOf(text: string): Meaning {
-  const plain = text.normalize("NFKC").toLowerCase();
-  const said = SIGNS.reduce((all, [signs, word]) => all.replace(signs, word), plain)
+const plainWords = (text: string): string =>
+  SIGNS.reduce((all, [signs, word]) => all.replace(signs, word), text.normalize("NFKC").toLowerCase())
     .replaceAll(/\p{Script=Han}/gu, (letter) => simplified.get(letter) ?? letter)
     .replaceAll(/['’]/g, "");
+
+/** Whether it speaks to what was asked. Who begins otherwise, and is free to say anything, may want something else. */
+export function isReply(text: string): boolean {
+  const { first } = wordsIn(plainWords(text));
+  return meaningOf(text) !== "wish" || (first !== undefined && ["yes", "always", "no", "wait"].includes(first));
+}
+
+export function meaningOf(text: string): Meaning {
+  const said = plainWords(text);
   const { kinds, rest } = wordsIn(said);
   const has = (...some: Kind[]) => some.some((kind) => kinds.has(kind));
   const isUnsure = UNSURE.test(said);
@@ -80,9 +88,10 @@ export function meaningOf(text: string): Meaning {
   return !has("yes", "deed") ? "unclear" : has("always") ? "always" : "yes";
 }
 
-/** Which kinds of words it has, and what is left without them. */
-function wordsIn(said: string): { kinds: ReadonlySet<Kind>; rest: string } {
+/** Which kinds of words it has, with which it begins, and what is left without them. */
+function wordsIn(said: string): { kinds: ReadonlySet<Kind>; first: Kind | undefined; rest: string } {
   const kinds = new Set<Kind>();
+  let first: Kind | undefined;
   let rest = "";
   for (const run of said.match(/\p{Script=Han}+|[^\P{L}\p{Script=Han}]+|\d+/gu) ?? []) {
     // A foreign word is known as a whole, or not at all.
@@ -92,9 +101,10 @@ function wordsIn(said: string): { kinds: ReadonlySet<Kind>; rest: string } {
       while (!KINDS.has(run.slice(at, end)) && !isSpaced && end > at + 1) end -= 1;
       const word = run.slice(at, end);
       const kind = KINDS.get(word);
+      if (!rest && (!first || first === "aside")) first = kind;
       if (kind) kinds.add(kind);
       else rest += word;
     }
   }
-  return { kinds, rest };
+  return { kinds, first, rest };
 }

@@ -73,7 +73,7 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
 
   function send(text: string): void {
     // Files cannot go with an answer, and commands are none. A path is no command.
-    if (answer?.isMeant() && !hasAttachments && !/^\/[a-z][^\s/]*(?:\s|$)/.test(text)) answer.send(text);
+    if (answer?.isMeant(text) && !hasAttachments && !/^\/[a-z][^\s/]*(?:\s|$)/.test(text)) answer.send(text);
     else void sendDraft(store, sessionId, text);
   }
 

@@ -74,7 +74,7 @@ test("words answer only what could be read before they were begun", async () => 
   expect(answer()).toBeUndefined();
   await write("");
   await write("ok");
-  expect(answer()!.isMeant()).toBe(true);
+  expect(answer()!.isMeant("可以")).toBe(true);
 });
 
 test("words that the agent does not get are in the composer again, before what was written since", async () => {

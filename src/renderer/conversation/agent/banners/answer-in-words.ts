@@ -1,5 +1,12 @@
 import type { AskUserRequest, ExitPlanModeRequest, PermissionRequest } from "@riziro/shared/messages";
-import { ASKED_BACK, optionsIn, saidToPermission, saidToPlan, type PersonRequest } from "@riziro/shared/permissions";
+import {
+  ASKED_BACK,
+  isReply,
+  optionsIn,
+  saidToPermission,
+  saidToPlan,
+  type PersonRequest,
+} from "@riziro/shared/permissions";
 import { draftOfMessage, messageOfDraft } from "@riziro/shared/quotes";
 import { mentionsOf } from "@riziro/shared/waiting-messages";
 import { atom, useAtomValue, useStore } from "jotai";
@@ -17,7 +24,8 @@ import { answersByQuestion, answerTexts, nothingAnswered } from "./question-answ
 
 /**
  * What is written below a request is meant as the answer: behind the turn it would wait for ever, since the turn waits for
- * the answer. Of several the topmost is answered. Undefined when nothing is asked, and for a text that was begun before
+ * the answer. Of several the topmost is answered. Below
+ * a call that waits for permission people also write what comes next, which waits its turn. Undefined when nothing is asked, and for a text that was begun before
  * anybody could read that.
  */
 export function useAnswerInWords(sessionId: string, draft: DraftAtom) {
@@ -41,13 +49,16 @@ export function useAnswerInWords(sessionId: string, draft: DraftAtom) {
   if (!request || (isWriting && !isBegunForIt)) return undefined;
   const [placeholder, answer] =
     "toolName" in request
-      ? ["回复“可以”或“不行”，也可以写出要怎么做", (text: string) => answerPermission(request, text)]
+      ? [
+          "回复“可以”或“不行”，可以接着写要怎么做；别的话排到本轮之后",
+          (text: string) => answerPermission(request, text),
+        ]
       : "questions" in request
         ? ["写下你的回答，发送后交给 Agent", (text: string) => answerQuestion(store, request, text)]
         : ["写下对计划的意见，发送后交给 Agent", (text: string) => answerPlan(store, request, text)];
   return {
     /** A quick hand sends before this is drawn anew. */
-    isMeant: () => store.get(begunFor) === requestId,
+    isMeant: (text: string) => store.get(begunFor) === requestId && (!("toolName" in request) || isReply(text)),
     placeholder,
     send(text: string): void {
       noteAsking(sessionId);
