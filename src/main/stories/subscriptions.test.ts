@@ -113,7 +113,9 @@ test("xAI: a device code signs in, and a login that was revoked says what to do"
 
   service.refusesTokens = true;
   await turn(id, models[0]!.id).catch(() => {});
-  expect(JSON.stringify((await host.log()).findLast((one) => "_errorCode" in one))).toMatch(/不再接受这次登录，请重新登录/);
+  expect(JSON.stringify((await host.log()).findLast((one) => "_errorCode" in one))).toMatch(
+    /不再接受这次登录，请重新登录/,
+  );
 
   service.usable.clear();
   await expect(turn(id, models[0]!.id)).rejects.toThrow("xAI 登录凭据无效或缺失，请重新登录");
