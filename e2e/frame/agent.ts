@@ -170,7 +170,7 @@ export function storedAgentMessages({ root }: Pick<Riziro, "root">, sessionId: s
 export const bannerOf = (page: Page): Locator => page.locator("[data-request-banner]");
 
 /** What is asked has been there long enough to be read: words that are begun earlier answer nothing. */
-export const isRead = (page: Page): Promise<void> => page.waitForTimeout(500);
+export const isRead = (page: Page): Promise<void> => page.waitForTimeout(1_100);
 
 export const reply = (...steps: ScriptStep[]): Script => ({ steps });
 export const bash = (command: string): ScriptStep => ({ call: "Bash", with: { command } });
