@@ -3,7 +3,7 @@ import type { RunCompletion } from "@riziro/shared/messages";
 import { noticeOfRequest, type PersonRequest } from "@riziro/shared/permissions";
 import { atom, type Getter } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
-import { noteArrival, notePlace } from "../../lib/hands";
+import { notePlace } from "../../lib/hands";
 import { sayAloud } from "../../lib/say-aloud";
 import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
@@ -124,7 +124,7 @@ export const clearSeenRequests = (store: Store): (() => void) =>
   store.sub(seenSessionIdAtom, () => void toast.dismiss(requestNoticeOf(store.get(seenSessionIdAtom))));
 
 export function followNoticeClicks(store: Store): () => void {
-  return desktopAPI.onDesktopNotificationClicked((sessionId) => sessionId && open(store, sessionId, noteArrival()));
+  return desktopAPI.onDesktopNotificationClicked((sessionId) => sessionId && open(store, sessionId, notePlace()));
 }
 
 const titleOf = (store: Store, sessionId: string) => store.get(agentSessionsByIdAtom).get(sessionId)?.title;
