@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { expect } from "vitest";
-import { askAgent, bannerOf, bash, reply, turnHasEnded } from "./frame/agent";
+import { askAgent, bannerOf, bash, isRead, reply, turnHasEnded } from "./frame/agent";
 import { messagesOf, send } from "./frame/chat";
 import { processesOf } from "./frame/processes";
 import { test } from "./frame/test";
@@ -14,6 +14,7 @@ test.for(["pi", "claude"] as const)(
     const banner = bannerOf(page);
     async function allow(text: string): Promise<void> {
       await banner.getByText(text).first().waitFor();
+      await isRead(page);
       await banner.getByRole("button", { name: "允许", exact: true }).click();
     }
     await askAgent(page, "你好");

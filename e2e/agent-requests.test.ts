@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { expect } from "vitest";
 import { askedCommand } from "../tools/testing/asked-command";
 import { bannerOf, bash, isRead, reply, turnHasEnded } from "./frame/agent";
@@ -34,6 +34,10 @@ test.for(runtimes)(
       reply({ call: "mcp__planning__create_calendar_event", with: { title: "客户评审", startAt: "2099-01-05 14:00" } }),
       reply(bash("rm -rf always ~/别处")),
     );
+    async function isAsked(request: Locator): Promise<void> {
+      await request.waitFor();
+      await isRead(page);
+    }
     await send(page, "开始");
 
     // The banner leaves the keys to the composer, and takes none with a modifier or held down.
@@ -45,39 +49,40 @@ test.for(runtimes)(
     for (const key of ["Control+Enter", "Shift+Enter", "Alt+Enter"]) await page.keyboard.press(key);
     await banner.dispatchEvent("keydown", { key: "Enter", repeat: true });
     await page.reload();
-    await banner.getByText(askedCommand("allowed"), { exact: true }).waitFor();
+    await isAsked(banner.getByText(askedCommand("allowed"), { exact: true }));
     expect(exists("allowed")).toBe(false);
     await banner.press("Enter");
 
-    await banner.getByText(askedCommand("refused"), { exact: true }).waitFor();
+    await isAsked(banner.getByText(askedCommand("refused"), { exact: true }));
     expect(exists("allowed")).toBe(true);
     expect(await editorOf(page).innerText()).toBe("1 还在写");
     await button(page, "拒绝").press("Enter");
 
-    await banner.locator("[data-line=added]").filter({ hasText: "41" }).waitFor();
+    await isAsked(banner.locator("[data-line=added]").filter({ hasText: "41" }));
     expect(await banner.getByTitle(file_path).innerText()).toBe("编辑文件：./.env");
     expect(await banner.innerText()).toContain("旧的一行");
     await button(page, "允许").click();
 
-    await banner.getByText(askedCommand("always"), { exact: true }).waitFor();
+    await isAsked(banner.getByText(askedCommand("always"), { exact: true }));
     expect(readFileSync(file_path, "utf8")).toContain("行\n新的一行\n");
     await button(page, "本次会话总是允许").click();
 
     // The second half of a double click is not an answer to the next request.
-    await banner.getByText("(+1)").waitFor();
+    await isAsked(banner.getByText("(+1)"));
     const [first, second] = (await banner.innerText()).includes(".ssh/one") ? ["one", "two"] : ["two", "one"];
     await button(page, "允许").click();
     await banner.getByText(`.ssh/${second}`).waitFor();
     await button(page, "允许").dispatchEvent("click", { detail: 2 });
+    await isRead(page);
     await button(page, "拒绝").click();
 
-    await banner.getByText("客户评审").waitFor();
+    await isAsked(banner.getByText("客户评审"));
     expect((await banner.innerText()).replaceAll(/\s+/g, " ")).toContain(
       "创建日程 标题 客户评审 开始 2099-01-05 14:00",
     );
     await button(page, "允许").click();
 
-    await page.getByRole("region", { name: "危险操作需要确认" }).getByText("rm -rf always ~/别处").waitFor();
+    await isAsked(page.getByRole("region", { name: "危险操作需要确认" }).getByText("rm -rf always ~/别处"));
     expect(lastAsked(provider).match(/密文 \w+/g)).toEqual([`密文 ${first}`]);
     expect(await button(page, "本次会话总是允许").count()).toBe(0);
     await button(page, "关闭并终止 Agent").click();

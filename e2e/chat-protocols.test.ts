@@ -1,6 +1,7 @@
 import { expect, onTestFinished } from "vitest";
 import type { Script } from "../tools/model-provider";
 import { startSearchService } from "../tools/search-service";
+import { isRead } from "./frame/agent";
 import { CHAT_KEY, lastAsked, messagesOf, replyHasEnded, send, storedMessages, type Chat } from "./frame/chat";
 import { test } from "./frame/test";
 
@@ -29,7 +30,10 @@ const setKey = ({ page }: Chat, id: string, apiKey: string) =>
 
 async function retry(chat: Chat): Promise<void> {
   chat.provider.play({ steps: [{ say: "这次好了" }] });
-  await replyOf(chat).getByRole("button", { name: "重试" }).click();
+  const again = replyOf(chat).getByRole("button", { name: "重试" });
+  await again.waitFor();
+  await isRead(chat.page);
+  await again.click();
   await replyOf(chat).getByText("这次好了").waitFor();
   await replyHasEnded(chat.page);
   const [failed, second] = storedMessages(chat.riziro).slice(-2);

@@ -158,13 +158,16 @@ test("a press is for what was there before: nothing is allowed, sent or opened t
   await send(page, "开始");
   await allow.hover();
   const { x, y, width, height } = (await allow.boundingBox())!;
+  const pointer = { x: x + width / 2, y: y + height / 2 };
   // Somebody else is quicker, and the next request takes the place of the first.
   await page.evaluate(async () => {
     const [request] = (await window.desktopAPI.getPendingRequests()).permissions;
     await window.desktopAPI.respondPermission({ ...request!, behavior: "allow", alwaysAllow: false });
   });
   await banner.getByText(askedCommand("second"), { exact: true }).waitFor();
-  expect(await allow.boundingBox()).toEqual({ x, y, width, height });
+  expect(await allow.evaluate((button, { x, y }) => button.contains(document.elementFromPoint(x, y)), pointer)).toBe(
+    true,
+  );
   await page.mouse.down();
   await page.mouse.up();
   await page.waitForTimeout(300);

@@ -154,6 +154,7 @@ test("who hears the screen is told of a session that waits, comes to it, and alw
   await page.keyboard.press("Enter");
   await expect.poll(told).toMatch(/危险操作需要确认：.*rm -rf ~\/build/);
   await expect.poll(focused).toMatch(/^textbox 消息/);
+  await isRead(page);
   await page.keyboard.press("Escape");
   await page.keyboard.press("Enter");
 

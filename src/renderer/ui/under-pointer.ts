@@ -32,6 +32,10 @@ function controlOf(target: EventTarget | null): Element | null {
   return isEditable(control) ? null : control;
 }
 
+/** A place that is empty, or busy with the last press, offers nothing else to press than what was there before. */
+const canBePressed = (control: Element | null): control is Element =>
+  control?.matches(":disabled, [aria-disabled=true]") === false;
+
 /** Of what unfolds and of what counts, the words change all the time, and mean the same. */
 const meaningOf = (control: Element | null) =>
   control?.tagName === "BUTTON" && !control.hasAttribute("aria-expanded")
@@ -59,6 +63,7 @@ export function watchUnderPointer(page: Window = window): { isSeen(event: Pointe
   }
 
   function take(control: Element | null, isByHand: boolean, now: number): void {
+    if (!isByHand && !canBePressed(control)) return;
     const [name, holder] = [meaningOf(control), control?.parentElement ?? null];
     // Drawn anew it is still the same one.
     const isSame = name === under.name && (control === under.control || (name !== "" && holder === under.holder));
@@ -121,9 +126,9 @@ export function watchUnderPointer(page: Window = window): { isSeen(event: Pointe
       const { target, timeStamp, pointerType } = event;
       const control = controlOf(target);
       // One of many that are pressed in a row comes under the pointer with the press before.
-      if (control?.hasAttribute("data-presses")) return true;
+      if (!control || control.hasAttribute("data-presses")) return true;
       // A finger has lain nowhere before.
-      if (pointerType === "touch") return !control || control.closest(EXPECTED) !== null || !isNew(control, timeStamp);
+      if (pointerType === "touch") return control.closest(EXPECTED) !== null || !isNew(control, timeStamp);
       // Pens, and hands on another machine, come to a place only with the press.
       onMove(event);
       return timeStamp - under.since >= NOTICING_MS;

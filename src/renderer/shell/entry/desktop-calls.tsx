@@ -6,7 +6,7 @@ import { agentTrayOf } from "../../conversation/agent";
 import { sendDraft } from "../../conversation/chat";
 import { aloud } from "../../lib/aloud";
 import { fileOfBase64 } from "../../lib/base64";
-import { noteArrival } from "../../lib/hands";
+import { noteArrival, notePlace } from "../../lib/hands";
 import { toast } from "../../lib/toast";
 import { desktopAPI } from "../../lib/desktop-api";
 import { activeMainViewAtom, coreTargetStateAtom, createAgentSession, openSession, type Store } from "../../state";
@@ -19,13 +19,13 @@ import { leadBelowSettings, openSettingsAtom, shownConnectionAtom } from "../../
 import { createFreeSession } from "../sidebar/new-session";
 import { insertSpokenText } from "../dictation/insert-spoken-text";
 
-/** Shows nothing; does in this window what the tray and the quick task ask for. */
+/** Shows nothing; does in this window what the tray and the quick task ask for. Both are pressed by the person. */
 export function DesktopCalls() {
   const store = useStore();
   useEffect(() => {
     const releases = [
       desktopAPI.onQuickTaskOpenSession((task) => void startQuickTask(store, task)),
-      desktopAPI.onTrayCreateSession(({ mode }) => void createFreeSession(store, mode, noteArrival())),
+      desktopAPI.onTrayCreateSession(({ mode }) => void createFreeSession(store, mode, notePlace())),
       desktopAPI.onTodoAgentSessionReady((started, targetId) =>
         workWith(store, targetId, () => void startTodoSession(store, started, noteArrival())),
       ),
@@ -37,7 +37,7 @@ export function DesktopCalls() {
       desktopAPI.onVoiceDictationInsertText(({ text }) => void insertSpokenText(text)),
       desktopAPI.onCoreTargetWanted((id) => workWith(store, id)),
       desktopAPI.onTrayOpenAgentSession(({ sessionId, title, targetId = "local" }) =>
-        workWith(store, targetId, () => void openSession(store, { type: "agent", sessionId, title }, noteArrival())),
+        workWith(store, targetId, () => void openSession(store, { type: "agent", sessionId, title }, notePlace())),
       ),
     ];
     return () => releases.forEach((release) => release());
@@ -60,7 +60,7 @@ function workWith(store: Store, targetId: string, goOn = () => {}): void {
 async function startQuickTask(store: Store, task: QuickTask): Promise<void> {
   const { mode, text, files } = task;
   const given = files.map(({ data, filename, mediaType }) => fileOfBase64(data, filename, mediaType));
-  const place = noteArrival();
+  const place = notePlace();
   const sessionId = await (mode === "agent"
     ? createAgentSession(store, place)
     : createFreeSession(store, "chat", place));

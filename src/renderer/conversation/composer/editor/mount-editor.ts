@@ -74,6 +74,8 @@ export function mountEditor(element: HTMLElement, setting: EditorSetting): Mount
       handleKeyDown: (_, event) => pressKey(editor, event, rules()),
       clipboardTextParser: (text) => sliceOf(readPlainText(withLineFeeds(text), editor.schema)),
       handleDOMEvents: {
+        // The editor puts the caret right only after a moment, into the word that an input method has begun by then.
+        focus: (view) => void view.focus(),
         copy,
         cut: copy,
         paste(view, event) {
