@@ -69,8 +69,6 @@ const isRefused = (status: number) => status >= 400 && status < 500 && ![408, 40
 function kindIn({ status, words, restMs = 0 }: Said): FailureKind | undefined {
   const isOf = (pattern: RegExp) => pattern.test(words);
   const isShort = restMs > 0 && restMs <= SHORT_REST_MS;
-  const account = accountRefusalIn(words);
-  if (account) return account.code === "account_signed_out" ? "signed-out" : "no-credits";
   if (isThinkingSignatureError(words)) return "foreign-thoughts";
   if (isOf(CONTENT_REFUSED) && !isOf(OF_AN_ACCOUNT)) return "refused-content";
   if (hasAskedTooMuchAtOnce(words)) return "too-long";
@@ -119,6 +117,8 @@ const inWords = (code: string): string => apart(code).replace(/[._-]+/g, " ");
 
 /** Undefined where nothing tells. */
 export function kindOfFailure({ status, words, codes = [], restMs = 0 }: Said): FailureKind | undefined {
+  const account = accountRefusalIn(words);
+  if (account) return account.code === "account_signed_out" ? "signed-out" : "no-credits";
   if (status === 504 || status === 524) return "given-up";
   if (status === 402 && !CONTENT_REFUSED.test(words)) return "no-money";
   const ofCodes = () => kindIn({ status, words: codes.map(inWords).join("; "), restMs });

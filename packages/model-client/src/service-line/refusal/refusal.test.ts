@@ -1,3 +1,4 @@
+import { ACCOUNT_SIGNED_OUT, OUT_OF_CREDITS } from "@riziro/shared/account";
 import type { FailureKind } from "@riziro/shared/failures";
 import { expect, test } from "vitest";
 import { isFailure, readRefusal } from ".";
@@ -76,6 +77,8 @@ const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> 
     [400, error("Input data may contain inappropriate content.", "data_inspection_failed")],
     [400, error("user sensitive words detected")],
   ],
+  "signed-out": [[401, error(ACCOUNT_SIGNED_OUT)]],
+  "no-credits": [[402, error(`${OUT_OF_CREDITS}：预扣费失败：平台额度不足`)]],
   "bad-request": [[400, error("Invalid schema for function 'look': array schema missing items.")]],
 };
 const cases = Object.entries(MEANINGS).flatMap(([kind, all]) => all.map(([status, said]) => [kind, status, said]));
