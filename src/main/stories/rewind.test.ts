@@ -465,6 +465,8 @@ test("what a turn has taken out of git's stash lies there again after its rewind
   await host.page.call("agent:update-session-permission-mode", host.sessionId, "bypassPermissions");
   const target = await way.turn("看看", call("bash", { command: "ls" }));
   for (const name of ["a.txt", "new.txt"]) writeFileSync(way.at(name), "我的");
+  // What a capture has seen is known to be the person's.
+  await way.turn("再看看", call("bash", { command: "ls" }));
   git("stash", "-u");
   const state = () => [git("stash", "list"), git("status", "--short")];
   const before = state();

@@ -24,13 +24,18 @@ const MOST_COMPARED = 2_000_000;
 /** By what it holds, where a content can be read: on the disk, or in the repository. */
 type Contents = Map<string, { path?: string }>;
 
+interface TakenBack {
+  records: readonly TurnAttribution[];
+  files: ChangedFiles;
+  putAside?: readonly string[] | undefined;
+}
+
 export async function withoutLosses(
   planned: readonly PlannedFile[],
-  records: readonly TurnAttribution[],
-  files: ChangedFiles,
+  going: TakenBack,
   tools: PlanningTools,
 ): Promise<readonly PlannedFile[]> {
-  const lastCopiesAmong = lookForLastCopies(records, files, tools);
+  const lastCopiesAmong = lookForLastCopies(going, tools);
   for (let plan = planned; ;) {
     const next = withoutObstructed(plan);
     const last = await lastCopiesAmong(next);
@@ -50,7 +55,7 @@ function withoutObstructed(planned: readonly PlannedFile[]): readonly PlannedFil
   });
 }
 
-function lookForLastCopies(records: readonly TurnAttribution[], files: ChangedFiles, tools: PlanningTools) {
+function lookForLastCopies({ records, files, putAside = [] }: TakenBack, tools: PlanningTools) {
   const { store, scratch, limits } = tools;
   let written: Promise<Replacement[]> | undefined;
   let present: Promise<Map<string, string>> | undefined;
@@ -80,7 +85,7 @@ function lookForLastCopies(records: readonly TurnAttribution[], files: ChangedFi
   /** What will be there after the restore. */
   async function contentsAfter(planned: readonly PlannedFile[]): Promise<Contents> {
     const changed = new Set(planned.flatMap(({ entry, work }) => (work ? entry.path : [])));
-    const contents: Contents = new Map();
+    const contents: Contents = new Map(putAside.map((sha) => [sha, {}]));
     for (const [path, sha] of await (present ??= filesOf(records, files, tools)))
       if (!changed.has(path)) contents.set(sha, { path });
     for (const { work } of planned)

@@ -24,6 +24,8 @@ export interface RestoreOrder {
   except: readonly string[];
   /** Absolute paths whose doubtful changes go back too, with all those of the same command. */
   including?: readonly string[] | undefined;
+  /** The ids of contents that others hold outside of all files. */
+  putAside?: readonly string[] | undefined;
 }
 
 export interface PlanningTools {
@@ -46,7 +48,7 @@ const SKIP_REASONS: Readonly<Record<string, string>> = {
   repository: "Git 等版本库的历史",
 };
 
-export async function planRestore({ records, except, including }: RestoreOrder, tools: PlanningTools) {
+export async function planRestore({ records, except, including, putAside }: RestoreOrder, tools: PlanningTools) {
   const files: ChangedFiles = new Map();
   /** By the name that each renamed file has now. */
   const formerNames = new Map<string, string>();
@@ -124,7 +126,7 @@ export async function planRestore({ records, except, including }: RestoreOrder, 
       return [path, { ...file, changes: isIncluded ? changes.map(withDoubtful) : changes }];
     }),
   );
-  return [...(await withoutLosses(readable, records, chosen, tools)), ...writtenOutside(records)];
+  return [...(await withoutLosses(readable, { records, files: chosen, putAside }, tools)), ...writtenOutside(records)];
 }
 
 export const UNREADABLE = skip("boundary-unreadable", "历史中保存的旧内容已损坏");

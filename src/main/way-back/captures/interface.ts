@@ -31,6 +31,8 @@ export interface TurnRestoreRequest {
   except?: readonly string[] | undefined;
   /** Absolute paths of entries with a `choice`: the doubtful changes of their groups go back too. */
   including?: readonly string[] | undefined;
+  /** The ids of contents that lie in git's stash then, so that no file has to keep them. */
+  putAside?: readonly string[] | undefined;
 }
 
 export type TurnRestoreResult =

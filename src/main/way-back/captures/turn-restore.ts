@@ -9,7 +9,7 @@ const promptIdsOf = ({ turnId, laterPromptIds = [] }: TurnAttribution) => [turnI
 
 export async function rewindWorkspaceTurns(
   shadow: Shadow,
-  { sessionId, turnIds, except = [], including }: TurnRestoreRequest,
+  { sessionId, turnIds, except = [], including, putAside }: TurnRestoreRequest,
   { dryRun, mainRoot }: { dryRun: boolean; mainRoot: ShadowCaptureRoot },
 ): Promise<TurnRestoreResult> {
   const known = await shadow.call("attributionsOf", sessionId);
@@ -24,7 +24,7 @@ export async function rewindWorkspaceTurns(
   const recorded = new Set(records.filter(({ note }) => !note).flatMap(promptIdsOf));
   const unrecordedTurnIds = turnIds.filter((id) => !recorded.has(id));
 
-  const order = { records, except, including };
+  const order = { records, except, including, putAside };
   const planned = await shadow.call("previewRestore", order);
   const work = planned.filter(isWork);
   if (!dryRun && work.length === 0) await shadow.call("restoreFolders", records);

@@ -14,7 +14,7 @@ import { logEndOf } from "./recoveries";
 import { writeRecovery, type Recovery, type RewindCaller } from "./recovery-records";
 import { RewindError } from "./rewind-error";
 import { checkRevision, readSession } from "./session-view";
-import { includedPathsOf, recordedTurns, turnFiles } from "./turn-files";
+import { contentsPutAside, includedPathsOf, recordedTurns, turnFiles } from "./turn-files";
 
 const KEPT_FOR_MS = 30 * 24 * 60 * 60_000;
 
@@ -31,7 +31,8 @@ export async function executePlan(
   checkRevision(session, plan.revision);
   // The person has agreed to what they were shown, and to nothing else.
   async function checkFiles(): Promise<void> {
-    const now = await turnFiles(ports.captures.previewTurns, sessionId, shadowTurns, includedPathsOf(plan));
+    const putAside = await contentsPutAside(ports, sessionId, plan.stashes);
+    const now = await turnFiles(ports.captures.previewTurns, sessionId, shadowTurns, includedPathsOf(plan), putAside);
     if (!haveSameEffect(now.items, plan.files ?? [])) throw new RewindError("CONFLICT", "文件在回退前已变化");
   }
   await checkFiles();
@@ -99,7 +100,9 @@ async function apply(ports: RewindPorts, recovery: Recovery) {
       const staged = await stagedByTurns(ports, sessionId, shadowTurns)
         .then((paths) => ports.repositories.stagedAsTheyAre([...new Set([...going, ...paths])]))
         .catch(() => undefined);
-      const { items } = await turnFiles(ports.captures.restoreTurns, sessionId, shadowTurns, includedPathsOf(plan));
+      const putAside = await contentsPutAside(ports, sessionId, plan.stashes);
+      const including = includedPathsOf(plan);
+      const { items } = await turnFiles(ports.captures.restoreTurns, sessionId, shadowTurns, including, putAside);
       const planned = new Map(files?.map((item) => [item.path, item]));
       done.items = items.map((item) => ({ ...planned.get(item.path), ...item }));
       for (const operation of plan.openOperations ?? []) {

@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { runOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { TurnAttribution } from "@riziro/storage/shadow-git";
-import type { MovedHead, RewindCapability, RewindPlan, RewindRequest } from "@riziro/shared/messages";
+import type { MovedHead, RewindCapability, RewindPlan, RewindRequest, StashedWork } from "@riziro/shared/messages";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { canSaveFiles } from "./backup";
 import { findCut } from "./cut";
@@ -12,7 +12,7 @@ import { leftOutside } from "./left-outside";
 import type { RewindPorts } from "./ports";
 import { RewindError } from "./rewind-error";
 import { checkRevision, readSession } from "./session-view";
-import { recordedTurns, turnFiles } from "./turn-files";
+import { contentsPutAside, recordedTurns, turnFiles } from "./turn-files";
 
 /** Git tells whole seconds. No turn does anything within its first. */
 const GIT_TICK_MS = 1000;
@@ -32,8 +32,17 @@ export async function planRewind(
   if (!cut || resumeAt === undefined) throw new RewindError("TARGET_NOT_FOUND", "回退目标不存在或尚未加载");
 
   const runtime = normalizeAgentRuntime(session.record.agentRuntime);
+  const stashes = mode === "conversation" ? [] : await stashesTakenBy(ports, sessionId, cut.turnIds);
   const { items: files, unrecordedTurns } =
-    mode === "conversation" ? {} : await turnFiles(ports.captures.previewTurns, sessionId, cut.turnIds, including);
+    mode === "conversation"
+      ? {}
+      : await turnFiles(
+          ports.captures.previewTurns,
+          sessionId,
+          cut.turnIds,
+          including,
+          await contentsPutAside(ports, sessionId, stashes),
+        );
   const capability: RewindCapability = {
     runtime,
     supportsConversation: true,
@@ -73,6 +82,7 @@ export async function planRewind(
       splitsTurn: cut.splitsTurn,
       unrecordedTurns,
       ...(await tracesInGit(ports, sessionId, cut.turnIds)),
+      stashes,
       childrenWithFiles: await countWithFiles(ports, children),
     }),
   };
@@ -88,6 +98,14 @@ function childrenOf({ sessions }: RewindPorts, sessionId: string, going: readonl
     .filter((child) => child.parentSessionId === sessionId && child.sourceRunId && runs.has(child.sourceRunId));
 }
 
+/** What they have taken out of git's stash. What they had put aside themselves goes back with the files. */
+async function stashesTakenBy(ports: RewindPorts, id: string, turnIds: string[]): Promise<StashedWork[]> {
+  const turns = await recordedTurns(ports, id, turnIds);
+  const unstashed = turns.flatMap((turn) => turn.unstashed ?? []);
+  const isTheirs = (at: number) => turns.some((turn) => hasWorkedInGit(turn, at));
+  return ports.repositories.lostStashes(unstashed, isTheirs).catch(() => []);
+}
+
 async function tracesInGit(ports: RewindPorts, id: string, turnIds: string[]) {
   const { sessions, repositories } = ports;
   const turns = await recordedTurns(ports, id, turnIds);
@@ -100,12 +118,9 @@ async function tracesInGit(ports: RewindPorts, id: string, turnIds: string[]) {
   const { commits, movedHeads } = await repositories
     .headTraces(folders, isTheirs)
     .catch(() => ({ commits: 0, movedHeads: [] }));
-  const unstashed = turns.flatMap((turn) => turn.unstashed ?? []);
-  // What they have put aside themselves goes back with the files.
-  const stashes = await repositories.lostStashes(unstashed, isTheirs).catch(() => []);
   // A rebase that is called off takes HEAD back.
   const goesBack = ({ root }: MovedHead) => openOperations.some((each) => each.root === root && each.kind === "rebase");
-  return { commits, openOperations, stashes, movedHeads: movedHeads.filter((moved) => !goesBack(moved)) };
+  return { commits, openOperations, movedHeads: movedHeads.filter((moved) => !goesBack(moved)) };
 }
 
 /** Others work in the same repository while a turn goes on. */

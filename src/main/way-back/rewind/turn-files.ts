@@ -1,6 +1,6 @@
 /** What becomes of the files of turns that are taken back, in the words of a plan. */
 import type { ExplainedOutcome } from "@riziro/storage/shadow-git";
-import type { RewindPlan, RewindPlanItem } from "@riziro/shared/messages";
+import type { RewindPlan, RewindPlanItem, StashedWork } from "@riziro/shared/messages";
 import type { RewindPorts } from "./ports";
 import { RewindError } from "./rewind-error";
 
@@ -16,9 +16,10 @@ export async function turnFiles(
   sessionId: string,
   turnIds: readonly string[],
   including: readonly string[] | undefined,
+  putAside?: readonly string[],
 ): Promise<TurnFiles> {
   if (turnIds.length === 0) return { items: [], unrecordedTurns: 0 };
-  const answer = await takeBack({ sessionId, turnIds, including });
+  const answer = await takeBack({ sessionId, turnIds, including, putAside });
   if (!answer.ok) throw new RewindError("CAPABILITY_UNAVAILABLE", answer.error);
   const items = answer.entries
     .filter(({ reason, choice }) => choice || reason !== "already-restored")
@@ -47,6 +48,13 @@ export async function turnFiles(
     );
   return { items, unrecordedTurns: answer.unrecordedTurnIds.length };
 }
+
+/** What git will hold when these are in its stash again. */
+export const contentsPutAside = (
+  { repositories, sessions }: RewindPorts,
+  sessionId: string,
+  stashes: readonly StashedWork[] | undefined,
+): Promise<string[]> => repositories.contentsPutAside(sessions.foldersOf(sessionId).cwd, stashes).catch(() => []);
 
 export async function recordedTurns({ captures }: RewindPorts, sessionId: string, turnIds: readonly string[]) {
   return (await captures.attributionsOf(sessionId)).filter(({ turnId, laterPromptIds = [] }) =>

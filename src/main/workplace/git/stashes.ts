@@ -15,6 +15,16 @@ export function createStashes({ ask, run, findGitRoots }: Repositories) {
       return (await Promise.all(found)).flat();
     },
 
+    /** The ids of all that is put aside in the repositories at this folder, and in these. */
+    async contentsPutAside(folder: string, stashes: readonly StashedWork[] = []): Promise<string[]> {
+      const byRoot = Map.groupBy([...(await this.stashesIn(folder)), ...stashes], ({ root }) => root);
+      const listed = [...byRoot].map(([root, own]) => {
+        const [commits, bases] = ["", "^1"].map((parent) => own.map(({ commit }) => commit + parent)) as [[], []];
+        return ask(root, "rev-list", "--objects", "--no-object-names", ...commits, "--not", ...bases, "--");
+      });
+      return (await Promise.all(listed)).flatMap((ids) => ids?.split("\n").filter(Boolean) ?? []);
+    },
+
     /** Those that can be put back there, without what was put aside at a time that is left out. */
     async lostStashes(stashes: readonly StashedWork[], isLeftOut: (at: number) => boolean): Promise<StashedWork[]> {
       const lost: StashedWork[] = [];
