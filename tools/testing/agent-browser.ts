@@ -53,6 +53,7 @@ export async function startAgentBrowser(): Promise<AgentBrowser> {
     pageBegun: nothing,
     selected: nothing,
     isLookedAt: () => false,
+    asks: () => Promise.resolve(undefined),
   });
   return {
     actions: createBrowserActions({ ...pages, session: () => session, assertRiskAcknowledged: nothing }),

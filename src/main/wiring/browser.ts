@@ -22,6 +22,7 @@ export function wireBrowser(areas: Areas): void {
     desktop,
     settings,
     tellSettings: () => desktop.messages.sendToAll("settings:changed-by-host"),
+    askPerson: approvals.askPerson,
     sessions,
     files,
     http: services.channels.http,

@@ -70,9 +70,18 @@ export function answerIn(question: UserQuestion, text: string): string {
   return answerToQuestion(question, selected, selected.length > 0 ? "" : text);
 }
 
+/** "确定取消订单吗？": there "可以，取消吧" agrees, and "取消" alone may mean the order or the question. */
+const ENDINGS = /取消|放弃|停止|终止|中止|拒绝/g;
+
 /** To a question that asks for a yes, which is its first option. */
 export function saidToConsent(question: UserQuestion, answer: string): SaidToPermission | undefined {
   const place = question.options.findIndex(({ label }) => label === optionsIn(question, answer)[0]);
-  if (place < 0) return saidToPermission({}, answer);
+  if (place < 0) {
+    const asked: readonly string[] = question.question.match(ENDINGS) ?? [];
+    return saidToPermission(
+      {},
+      answer.replaceAll(ENDINGS, (word) => (asked.includes(word) ? "" : word)),
+    );
+  }
   return { behavior: place === 0 ? "allow" : "deny", alwaysAllow: false, isWish: false };
 }

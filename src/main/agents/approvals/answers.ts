@@ -42,7 +42,7 @@ export function answerAsParent(
     const found = askedIn(runs, "ask_user_request", asked);
     if (!found) return gone;
     const { run, request } = found;
-    if (run.isNotice(request.requestId)) return { answered: false, note: "这个提示要由用户自己确认" };
+    if (run.isForPersonAlone(request.requestId)) return { answered: false, note: "这个提示要由用户自己确认" };
     // An answer under another key would reach the child as none.
     const missing = request.questions.filter(({ question }) => !answer.answers[question]?.trim());
     if (missing.length > 0) {

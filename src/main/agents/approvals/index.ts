@@ -66,6 +66,8 @@ export function createApprovals(ports: ApprovalPorts): Approvals {
       };
     },
     pendingRequests: () => pendingRequestsOf(runs),
+    askPerson: async (sessionId, question, signal) =>
+      [...runs].findLast((run) => run.sessionId === sessionId)?.askPerson(question, signal),
     answerAsParent: (...answer) => answerAsParent(runs, ...answer),
     forgetSession(sessionId) {
       for (const run of runs) {

@@ -122,6 +122,11 @@ export interface Approvals extends AnswersOfPerson {
   /** Tells the pages at once when the run begins in plan mode. */
   guard(run: RunToGuard): RunGuard;
   pendingRequests(): PendingRequests;
+  /**
+   * What a call that goes on already has met, and nobody can answer for the person. Undefined when the session's agent does
+   * not work here, and when it is over without their answer.
+   */
+  askPerson(sessionId: string, question: UserQuestion, signal: AbortSignal): Promise<string | undefined>;
   /** Hears of every request, and of its end, wherever it was answered. Gives the way to end it. */
   follow(listener: ApprovalListener): () => void;
   /**

@@ -10,7 +10,7 @@ import {
 } from "@riziro/agent-core/contract";
 import { asText, isRecord, textsIn } from "@riziro/shared";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
-import type { ApprovalEvent, ExitPlanModeRequest, PermissionRequest } from "@riziro/shared/messages";
+import type { ApprovalEvent, ExitPlanModeRequest, PermissionRequest, UserQuestion } from "@riziro/shared/messages";
 import {
   knownPermissionMode,
   runtimeToolEffect,
@@ -37,8 +37,9 @@ export interface GuardedRun extends RunGuard {
   waiting: WaitingCalls;
   permit(request: PermissionRequest, isForSession: boolean): void;
   factsOf(requestId: string): CallFacts | undefined;
-  /** The request tells the person something, and nobody can agree for them. */
-  isNotice(requestId: string): boolean;
+  /** Nobody can answer for them. */
+  askPerson(question: UserQuestion, signal: AbortSignal): Promise<string | undefined>;
+  isForPersonAlone(requestId: string): boolean;
   /** Whether the call with which another run waits would run here unasked. */
   mayAllow(other: Pick<GuardedRun, "factsOf">, request: PermissionRequest): boolean;
   /** `isForTurn`: the session does not keep the mode. */
@@ -49,6 +50,7 @@ export interface GuardedRun extends RunGuard {
 const isForMainAgent = (toolName: string) => /^mcp__agent-presets__(?!preset_list$)/.test(toolName);
 
 type CallContext = Parameters<CanUseTool>[2];
+type AskingContext = Pick<CallContext, "toolUseId" | "signal">;
 
 const isDeepStrictEqualTo = (one: AgentGrant) => (other: AgentGrant) => isDeepStrictEqual(one, other);
 
@@ -67,6 +69,9 @@ function resultsIn(message: SDKMessage, publicCalls: ReadonlySet<string>): strin
 }
 
 export const allow = (updatedInput: ToolInput): PermissionDecision => ({ behavior: "allow", updatedInput });
+
+const answerTo = ({ question }: UserQuestion, { updatedInput }: Extract<PermissionDecision, { behavior: "allow" }>) =>
+  (updatedInput as { answers?: Record<string, string> }).answers?.[question] ?? "";
 
 /** An agent that has waited over night takes the evening for now. */
 const LATE_MS = 10 * 60_000;
@@ -97,8 +102,9 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
   const factsOfRequests = new Map<string, CallFacts>();
   const publicCalls = new Set<string>();
   const refusedNotices = new Set<ToolNotice>();
-  /** By the request that asks it. Calls side by side wait for one answer. */
-  const openNotices = new Map<string, { notice: ToolNotice; answer: Promise<PermissionDecision> }>();
+  /** Calls side by side wait for one answer. */
+  const openNotices = new Map<ToolNotice, Promise<PermissionDecision>>();
+  const personalRequests = new Set<string>();
   const capped = (wanted: PermissionMode) => stricterPermissionMode(knownPermissionMode(wanted), run.modeCap?.())!;
 
   const begunAt = Date.now();
@@ -149,7 +155,7 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
   }
   const haveEnded = ({ grants = [] }: CallFacts) =>
     grants.some((grant) => holders.flatMap(ports.grants.of).some(isDeepStrictEqualTo({ ...grant, hasEnded: true })));
-  const requestFor = (input: ToolInput, { toolUseId }: CallContext) => ({
+  const requestFor = (input: ToolInput, { toolUseId }: AskingContext) => ({
     requestId: randomUUID(),
     sessionId,
     runId,
@@ -225,11 +231,12 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
     if (!notice) return undefined;
     if (refusedNotices.has(notice)) return refuse(notice.refusal);
     if (run.isUnattended || run.asksInReply) return refuse(notice.refusalWhenAway);
-    const asked = [...openNotices.values()].find((open) => open.notice === notice);
-    const decision = await (asked?.answer ?? showNotice(notice, context));
+    const asked =
+      openNotices.get(notice) ?? askPersonally(notice.question, context).finally(() => openNotices.delete(notice));
+    openNotices.set(notice, asked);
+    const decision = await asked;
     if (decision.behavior !== "allow") return decision;
-    const { answers } = decision.updatedInput as { answers?: Record<string, string> };
-    const answer = answers?.[notice.question.question] ?? "";
+    const answer = answerTo(notice.question, decision);
     const said = saidToConsent(notice.question, answer);
     // Neither yes nor no: they are asked once more.
     if (!said) return isClosed ? refuse(ABORTED) : askNotice(toolName, context);
@@ -242,11 +249,11 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
     return undefined;
   }
 
-  async function showNotice(notice: ToolNotice, context: CallContext): Promise<PermissionDecision> {
-    const request = { ...requestFor({}, context), questions: [notice.question] };
+  async function askPersonally(question: UserQuestion, context: AskingContext): Promise<PermissionDecision> {
+    const request = { ...requestFor({}, context), questions: [question] };
+    personalRequests.add(request.requestId);
     const answer = waiting.wait({ type: "ask_user_request", request }, context.signal);
-    openNotices.set(request.requestId, { notice, answer });
-    return answer.finally(() => openNotices.delete(request.requestId));
+    return answer.finally(() => personalRequests.delete(request.requestId));
   }
 
   function enterPlanMode(input: ToolInput): PermissionDecision {
@@ -341,7 +348,11 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
       if (!run.secrets.areKnown() && resultsIn(message, publicCalls).some(holdsKey)) noteSecretsRead();
     },
     permissionMode: modeNow,
-    isNotice: (requestId) => openNotices.has(requestId),
+    async askPerson(question, signal) {
+      const decision = await askPersonally(question, { toolUseId: "", signal });
+      return decision.behavior === "allow" ? answerTo(question, decision) : undefined;
+    },
+    isForPersonAlone: (requestId) => personalRequests.has(requestId),
     factsOf: (requestId) => factsOfRequests.get(requestId),
     mayAllow(other, { requestId, toolName }) {
       const facts = other.factsOf(requestId);

@@ -1,4 +1,5 @@
 import { createMemoryDesktop } from "@riziro/desktop/memory";
+import type { UserQuestion } from "@riziro/shared/messages";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createBrowserActions } from "./actions";
 import { letPagesRest } from "./resting-pages";
@@ -29,16 +30,19 @@ function setUp() {
     visited: ({ url }: { url: string }) => void visits.add(url),
     readVisitor: async () => "",
   };
+  /** Where the person is who does not see the page. */
+  const asked = { next: async (_: UserQuestion): Promise<string | undefined> => undefined };
   const session = createSessionBrowser({ sessionId: "session", profile: "test" }, pages, {
     changed: () => {},
     pageChanged: () => {},
     pageBegun: () => {},
     selected: () => {},
     isLookedAt: () => false,
+    asks: (question) => asked.next(question),
   });
   const actions = createBrowserActions({ ...pages, session: () => session, assertRiskAcknowledged: () => {} });
   const target = { signal: new AbortController().signal };
-  return { webPages, answers, session, actions, target, visits };
+  return { asked, webPages, answers, session, actions, target, visits };
 }
 
 test("work in a tab waits its turn, and what fails or is stopped does not hold up the next", async () => {
@@ -214,12 +218,40 @@ test("while a page waits for the person, no agent works in it", async () => {
     payload: { ...payload, hasBrowserHandler: false },
   });
   expect(tab.state.dialog).toMatchObject({ type: "confirm", message: "买吗？", origin: "http://shop" });
-  await expect(actions.observe(target)).rejects.toThrow("网页正在等待确认");
+  await expect(actions.observe(target)).rejects.toThrow(/网页正在等待确认[^]*买吗？/);
 
   expect(() => dialogs.respond({ dialogId: "older", accept: true })).toThrow("网页对话框已失效");
   dialogs.respond({ dialogId: tab.state.dialog!.id, accept: true });
   expect(page!.commands.at(-1)).toMatchObject({ name: "Page.handleJavaScriptDialog", parameters: { accept: true } });
   expect(tab.state.dialog).toBeNull();
+});
+
+test("what a page asks is asked where the person is, and their yes or no is the page's answer", async () => {
+  const { asked, webPages, session, actions, target } = setUp();
+  await actions.newTab(target);
+  const tab = session.agentTab();
+  const [page] = webPages.all();
+  const answers = () =>
+    page!.commands.flatMap(({ name, parameters }) => (name === "Page.handleJavaScriptDialog" ? [parameters] : []));
+  async function ask(type: "confirm" | "prompt", message: string, ...said: string[]) {
+    const questions: string[] = [];
+    asked.next = async ({ question }) => {
+      questions.push(question);
+      return said.shift();
+    };
+    const payload = { type, message, url: "http://shop/buy", frameId: "main", hasBrowserHandler: false };
+    page!.tell({ name: "Page.javascriptDialogOpening", sessionId: undefined, payload });
+    await vi.waitFor(() => expect(tab.state.dialog).toBeNull());
+    return { questions, answer: answers().at(-1) };
+  }
+  const cancelling = await ask("confirm", "确定取消订单 *42* 吗？", "嗯？", "取消", "可以，取消吧");
+  expect(cancelling).toEqual({
+    questions: Array(3).fill("网页 shop 在问：确定取消订单 \\*42\\* 吗？"),
+    answer: { accept: true },
+  });
+  expect(await ask("confirm", "删除吗？", "先备份")).toMatchObject({ answer: { accept: false } });
+  expect(await ask("prompt", "收货人？", "王小明")).toMatchObject({ answer: { accept: true, promptText: "王小明" } });
+  expect(await ask("prompt", "收货人？", "算了")).toMatchObject({ answer: { accept: false } });
 });
 
 test("a site hears a login only from the person, and no other site or proxy gets one", async () => {

@@ -32,6 +32,7 @@ interface BrowserPorts
       | "primaryWindow"
       | "mayClaim"
       | "isServedTo"
+      | "askPerson"
     > {
   paths: { startPage: string; certificates: string; pageVisitor: string };
   desktop: Pick<DesktopRuntime, "webPages" | "dialogs" | "clipboard" | "system">;

@@ -1,6 +1,6 @@
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
-import type { RunInitiator } from "@riziro/shared/messages";
+import type { RunInitiator, UserQuestion } from "@riziro/shared/messages";
 import type { TurnCompanion } from "../../agents/runs";
 import { createBrowserActions, type ActionPorts } from "./actions";
 import type { Downloads } from "./downloads";
@@ -25,6 +25,8 @@ export interface ManagedBrowserPorts
   /** Whose logins the session has. */
   profileOf(sessionId: string): string;
   downloads: Downloads;
+  /** By the session's agent, wherever the person is. Undefined when it does not work, or nobody has answered. */
+  askPerson(sessionId: string, question: UserQuestion, signal: AbortSignal): Promise<string | undefined>;
 }
 
 /** The browser that an agent and the person share, one for each agent session. It lives here, whatever windows do. */
@@ -64,6 +66,7 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
       },
       selected: (tab, text) => previews.quote(session, tab, text, owner()),
       isLookedAt: () => owner()?.isFocused === true,
+      asks: (question, signal) => ports.askPerson(sessionId, question, signal),
     });
     sessions.set(sessionId, session);
     return session;

@@ -2,16 +2,16 @@
 import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { TextMessage } from "../../core";
 import type { PhonePorts } from "../ports";
+import { createAnswersInWords } from "./answer-in-words";
 import type { Once } from "./once";
 
 const PAGE = 100;
 /** How far back a message may lie that somebody still has on their phone. */
 const MOST_PAGES = 50;
 
-export function createMessages(
-  { sessions, runs, person }: Pick<PhonePorts, "sessions" | "runs" | "person">,
-  once: Once,
-) {
+export function createMessages(ports: Pick<PhonePorts, "sessions" | "runs" | "person" | "goals">, once: Once) {
+  const { sessions, runs, person } = ports;
+  const answerInWords = createAnswersInWords(ports);
   /** By session, what was taken and has not reached the agent yet. */
   const underWay = new Map<string, Set<AbortController>>();
 
@@ -42,6 +42,8 @@ export function createMessages(
         try {
           // The message may have been sent to this desktop before its last restart.
           if (await find(sessionId, uuid, 1)) return;
+          // Whoever interrupts the agent answers nothing.
+          if (!interrupt && (await answerInWords(message))) return;
           await runs.deliver(message, { interrupt, signal: callOff.signal });
         } catch (error) {
           throw callOff.signal.aborted ? new Error("已停止，消息没有发送") : error;

@@ -16,13 +16,18 @@ export interface PageDialogs {
   cancel(): void;
   /** Resolves when none is pending. */
   settled(): Promise<void>;
+  /** Whether the person is being asked who may be away. Then the page waits for them however long that takes. */
+  readonly isAskedElsewhere: boolean;
   /** Resolves when a question stands before the next page: whether the person leaves this one, or who they are. */
   heldUp(): Promise<void>;
   /** How often the person has chosen to stay in the page. */
   readonly stays: number;
 }
 
-export type Answer = Pick<BrowserDialogAnswer, "accept" | "promptText" | "login">;
+export interface Answer extends Pick<BrowserDialogAnswer, "accept" | "promptText" | "login"> {
+  /** More than a yes or no, which no page can hear. */
+  said?: string;
+}
 
 export interface Question {
   dialog: Omit<BrowserDialog, "id" | "responding">;
@@ -30,10 +35,27 @@ export interface Question {
   answer(given: Answer): void;
 }
 
+export interface DialogListener {
+  dialog(dialog: BrowserDialog | null): void;
+  /** Asks who may not see the page, until the signal says that it is over. Undefined when nobody has answered there. */
+  asks(dialog: BrowserDialog, signal: AbortSignal): Promise<Answer | undefined>;
+  /** Without an answer nobody was there. */
+  answered(dialog: BrowserDialog, given: Answer | undefined): void;
+}
+
+interface OpenDialog {
+  dialog: BrowserDialog;
+  question: Question;
+  /** Ends the asking elsewhere. */
+  end: AbortController;
+  /** Undefined as long as somebody is asked elsewhere. */
+  timer?: NodeJS.Timeout | undefined;
+}
+
 const PERSON_LIMIT_MS = 300_000;
 
-export function followDialogs(page: WebPage, changed: (dialog: BrowserDialog | null) => void): PageDialogs {
-  let open: { dialog: BrowserDialog; question: Question; timer: NodeJS.Timeout }[] = [];
+export function followDialogs(page: WebPage, listener: DialogListener): PageDialogs {
+  let open: OpenDialog[] = [];
   let end = Promise.withResolvers<void>();
   let hold = Promise.withResolvers<void>();
   let stays = 0;
@@ -44,23 +66,32 @@ export function followDialogs(page: WebPage, changed: (dialog: BrowserDialog | n
   function ask(question: Question): string {
     if (open.length === 0) end = Promise.withResolvers();
     const dialog = { ...question.dialog, id: randomUUID(), responding: false };
-    const timer = setTimeout(() => answer(dialog.id, { accept: false }), PERSON_LIMIT_MS);
-    open.push({ dialog, question, timer });
+    const asked: OpenDialog = { dialog, question, end: new AbortController() };
+    open.push(asked);
+    void listener.asks(dialog, asked.end.signal).then((given) => {
+      if (given) return answer(dialog.id, given);
+      if (!asked.end.signal.aborted) asked.timer = setTimeout(() => answer(dialog.id, undefined), PERSON_LIMIT_MS);
+    });
     if (["login", "beforeunload"].includes(dialog.type)) {
       hold.resolve();
       hold = Promise.withResolvers();
     }
-    changed(pending());
+    listener.dialog(pending());
     return dialog.id;
   }
   function forget(dialogId: string): void {
-    clearTimeout(open.find(({ dialog }) => dialog.id === dialogId)?.timer);
-    open = open.filter(({ dialog }) => dialog.id !== dialogId);
+    const asked = open.find(({ dialog }) => dialog.id === dialogId);
+    clearTimeout(asked?.timer);
+    open = open.filter((one) => one !== asked);
+    asked?.end.abort();
     if (open.length === 0) end.resolve();
-    changed(pending());
+    listener.dialog(pending());
   }
-  function answer(dialogId: string, given: Answer): void {
-    open.find(({ dialog }) => dialog.id === dialogId)?.question.answer(given);
+  function answer(dialogId: string, given: Answer | undefined): void {
+    const asked = open.find(({ dialog }) => dialog.id === dialogId);
+    if (!asked) return;
+    asked.question.answer(given ?? { accept: false });
+    listener.answered(asked.dialog, given);
     forget(dialogId);
   }
   const forgetAll = () => open.forEach(({ dialog }) => forget(dialog.id));
@@ -99,6 +130,9 @@ export function followDialogs(page: WebPage, changed: (dialog: BrowserDialog | n
     },
     cancel: () => open.forEach(({ dialog }) => answer(dialog.id, { accept: false })),
     settled: async () => (pending() ? end.promise : undefined),
+    get isAskedElsewhere() {
+      return open.length > 0 && open[0]!.timer === undefined;
+    },
     heldUp: () => hold.promise,
     get stays() {
       return stays;

@@ -1,8 +1,7 @@
 /** A page of the web while it lives, and what the tab and the agent's actions need to know of it. */
 import type { DevToolsSession, WebPage } from "@riziro/desktop";
-import type { BrowserDialog } from "@riziro/shared/messages";
 import type { Protocol } from "devtools-protocol";
-import { followDialogs, type PageDialogs } from "./dialogs";
+import { followDialogs, type DialogListener, type PageDialogs } from "./dialogs";
 import {
   framesOf,
   createVisits,
@@ -12,6 +11,7 @@ import {
   type VisitPage,
 } from "./frames";
 import { BrowserTimeoutError, OperationAbortedError, pause, within } from "./limits";
+import { waitsForPerson } from "./page-question";
 
 export const COMMAND_LIMIT_MS = 15_000;
 const AGENT_LOAD_LIMIT_MS = 18_000;
@@ -19,12 +19,11 @@ const AGENT_LOAD_LIMIT_MS = 18_000;
 const PERSON_LOAD_LIMIT_MS = 120_000;
 const ANSWERS_MS = 3000;
 const HISTORY_LIMIT_MS = 2000;
-/** So long a step may wait for the person to answer the page. */
+/** So long a step may wait for the person to answer the page, unless they are asked where they are. */
 const ANSWER_LIMIT_MS = 60_000;
 const RECOVERY_LIMIT_MS = 8000;
 
 export const PAGE_IS_CLOSED = "浏览器页面已关闭。";
-export const WAITS_FOR_PERSON = "网页正在等待确认。请在对应浏览器页面回应提示，或停止该页操作后再继续。";
 
 /** The page is the same as before, as the person wants it. */
 export class StaysError extends Error {}
@@ -97,11 +96,10 @@ export interface LivePage {
   load(address: string, signal?: AbortSignal): Promise<void>;
 }
 
-export interface PageListener {
+export interface PageListener extends DialogListener {
   /** Address, title or history are others now. With a failure there is no page but the browser's own notice. */
   moved(isNewDocument: boolean, failure?: string): void;
   loading(isLoading: boolean): void;
-  dialog(dialog: BrowserDialog | null): void;
   /** The page may not load something from elsewhere, by its own rules. */
   refusedPart(): void;
   /** The page wants the person to choose one of their files. */
@@ -183,7 +181,7 @@ export async function createLivePage(
     listener.moved(true, unreachableUrl ? failureOf(lastFailure) : undefined);
   }
   web.onDownload(() => void (given += 1));
-  const dialogs = followDialogs(web, listener.dialog);
+  const dialogs = followDialogs(web, listener);
   await web.prepareParts(async ({ kind, sessionId, devtools }) => {
     if (kind === "worker") return;
     if (kind === "frame") frameSessions.set(sessionId, devtools);
@@ -207,6 +205,15 @@ export async function createLivePage(
     recovery = attempt.finally(() => (recovery = undefined));
   }
 
+  async function settled(step: string, signal: AbortSignal | undefined): Promise<void> {
+    try {
+      await within(dialogs.settled(), { step, ms: ANSWER_LIMIT_MS, signal });
+    } catch (error) {
+      if (!(error instanceof BrowserTimeoutError && dialogs.isAskedElsewhere)) throw error;
+      await settled(step, signal);
+    }
+  }
+
   const commands = ({ signal, ms = COMMAND_LIMIT_MS, session = devtools }: CommandOptions = {}): PageCommands => ({
     async send(name, ...parameters) {
       await recovery;
@@ -221,8 +228,8 @@ export async function createLivePage(
           recover(name);
           throw error;
         }
-        await within(dialogs.settled(), { step: name, ms: ANSWER_LIMIT_MS, signal }).catch((late: unknown) => {
-          throw late instanceof BrowserTimeoutError ? new Error(WAITS_FOR_PERSON) : late;
+        await settled(name, signal).catch((late: unknown) => {
+          throw late instanceof BrowserTimeoutError ? new Error(waitsForPerson(dialogs.pending)) : late;
         });
         return within(work, { step: name, ms, signal });
       }
@@ -232,7 +239,7 @@ export async function createLivePage(
   async function answered(signal: AbortSignal): Promise<void> {
     const { stays } = dialogs;
     try {
-      await within(dialogs.settled(), { step: "answer", ms: ANSWER_LIMIT_MS, signal });
+      await settled("answer", signal);
     } catch (error) {
       throw dialogs.pending?.type === "beforeunload" && !signal.aborted ? new StaysError(MAY_STAY) : error;
     }

@@ -16,6 +16,7 @@ interface SessionListener extends Pick<TabListener, "changed" | "pageChanged"> {
   pageBegun(tab: BrowserTab, page: WebPage): void;
   /** The page around a file tells what is selected in it. Undefined when nobody can read that. */
   selected(tab: BrowserTab, text: string | undefined): void;
+  asks: TabListener["asks"];
   /** The person works in the window that shows the session. */
   isLookedAt(): boolean;
 }
@@ -110,6 +111,9 @@ export function createSessionBrowser(
           pageBegun: (page) => listener.pageBegun(tab, page),
           opened: (page) => void openBeside(tab, page),
           left: () => session.closeTab(tab.tabId),
+          // What the person does in pages of their own they see.
+          asks: async (question, signal) =>
+            tab.isOperated || tab.tabId === agentTabId ? listener.asks(question, signal) : undefined,
         },
       );
       tabs.set(tab.tabId, tab);

@@ -4,11 +4,12 @@
  */
 import type { DesktopWindow, OpenedWebPage, WebPage } from "@riziro/desktop";
 import { diskReason } from "@riziro/shared";
-import type { BrowserTabState } from "@riziro/shared/messages";
+import type { BrowserDialog, BrowserTabState, UserQuestion } from "@riziro/shared/messages";
 import { createReferences, type References } from "../actions/references";
 import { until, within } from "../page/limits";
-import { PAGE_IS_CLOSED, WAITS_FOR_PERSON, type LivePage } from "../page/live-page";
+import { PAGE_IS_CLOSED, type LivePage } from "../page/live-page";
 import type { PagePorts } from "../page/page-ports";
+import { answerOf, outcomeOf, questionOf, waitsForPerson } from "../page/page-question";
 import { connect, type Connection } from "./connection";
 import { randomName } from "./ledger";
 import { createNavigation, type Navigation } from "./navigation";
@@ -19,7 +20,7 @@ export interface BrowserTab extends Pick<Navigation, "load" | "go"> {
   readonly tabId: string;
   readonly state: Readonly<BrowserTabState>;
   change(patch: Partial<BrowserTabState>): void;
-  /** What the agent could not do because only the person can. It hears that once. */
+  /** What the agent could not do because only the person can, and what they have told its page. It hears that once. */
   leftToPerson: string | undefined;
   /** Files that the person gets from its page just now. */
   readonly downloads: Set<string>;
@@ -76,6 +77,8 @@ export interface TabListener {
   opened(page: OpenedWebPage): void;
   /** The page has closed itself, and wants no other in its place. */
   left(): void;
+  /** The page asks something: so does its agent, of whoever it works for. Undefined when nobody has answered there. */
+  asks(question: UserQuestion, signal: AbortSignal): Promise<string | undefined>;
 }
 
 export const emptyPage: Omit<BrowserTabState, "tabId" | "openedByAgent" | "audible"> = {
@@ -128,6 +131,17 @@ export function createTab(
     listener.changed();
   }
 
+  async function askElsewhere(dialog: BrowserDialog, signal: AbortSignal) {
+    const question = questionOf(dialog);
+    while (question) {
+      const said = await listener.asks(question, signal);
+      const answer = said === undefined ? undefined : answerOf(dialog, question, said);
+      // Neither yes nor no: they are asked once more.
+      if (said === undefined || answer) return answer;
+    }
+    return undefined;
+  }
+
   async function refresh(): Promise<void> {
     if (connection?.live) await navigation.refresh(connection.live);
   }
@@ -177,6 +191,11 @@ export function createTab(
           // The site that asks for the login has given no page yet.
           if (dialog?.type === "login") void refresh();
         },
+        asks: askElsewhere,
+        answered(dialog, given) {
+          if (steps.isAgentAtWork && ["alert", "confirm", "prompt"].includes(dialog.type))
+            leftToPerson = outcomeOf(dialog, given);
+        },
         asksForFile() {
           if (steps.isAgentAtWork) leftToPerson = "网页要求选择文件，没有选择。请让用户在浏览器里自己点击并选择。";
         },
@@ -219,7 +238,9 @@ export function createTab(
 
   async function pageToWorkIn(signal?: AbortSignal): Promise<LivePage> {
     const page = await within(answeringPage(), { step: "打开网页", ms: CONNECT_LIMIT_MS, signal });
-    if (page.dialogs.pending) throw new Error(WAITS_FOR_PERSON);
+    // Whoever it works for has been asked, wherever they are.
+    if (signal && page.dialogs.isAskedElsewhere) await page.answered(signal);
+    if (page.dialogs.pending) throw new Error(waitsForPerson(page.dialogs.pending));
     return page;
   }
 
