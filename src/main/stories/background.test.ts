@@ -231,11 +231,11 @@ describe.each(["pi", "claude"] as const)("%s", (runtime) => {
       say("好"),
     );
     await host.turn("开一个");
-    const turnId = crypto.randomUUID();
-    await (await host.send("再开一个", turnId)).end();
+    const again = crypto.randomUUID();
+    await (await host.send("再开一个", again)).end();
     const [kept, second] = [await listener("kept"), await listener("second")];
 
-    const takeBack = async (mode: "files" | "both") => {
+    const takeBack = async (mode: "files" | "both", turnId = again) => {
       const target = { kind: "before-turn", turnId } as const;
       const { plan } = await host.page.call("agent:rewind-prepare", { sessionId, mode, target });
       const { planId, revision } = plan;
@@ -264,6 +264,16 @@ describe.each(["pi", "claude"] as const)("%s", (runtime) => {
     play(say("好"));
     await host.turn("怎么样了");
     expect(["（kept）", "（second）已停止"].map(timesHeard)).toEqual([0, 1]);
+
+    // What it has ended itself is news when the turn goes that did so.
+    const [server] = await processes();
+    play(calls({ call: "TaskStop", with: { task_id: server!.task!.id } }), say("停了"));
+    const stopping = crypto.randomUUID();
+    await (await host.send("都停掉", stopping)).end();
+    await (await takeBack("both", stopping)).execute();
+    play(say("好"));
+    await host.turn("服务还在吗");
+    expect(timesHeard("（kept）已停止")).toBe(1);
   });
 
   test.concurrent("an agent that its tasks keep waking ends at the person's limit", async (context) => {

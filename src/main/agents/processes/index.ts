@@ -46,6 +46,8 @@ export function createSessionProcesses(ports: ProcessesPorts): SessionProcesses 
   const { guard, sessions, deliver, sendToAll } = ports;
   const registries = new Map<string, SessionRegistry>();
 
+  const newsOfEnd = (task: Task) => newsOfTask(headingOf(task), task.toolUseId);
+
   async function wake(sessionId: string, task: Task, signal: AbortSignal): Promise<void> {
     const uuid = randomUUID();
     await deliver(
@@ -61,7 +63,7 @@ export function createSessionProcesses(ports: ProcessesPorts): SessionProcesses 
       },
       { source: "background-task", signal },
     );
-    sessions.news.noteTold(sessionId, uuid, newsOfTask(headingOf(task), task.toolUseId));
+    sessions.news.noteTold(sessionId, uuid, newsOfEnd(task));
   }
 
   function registryOf(sessionId: string): SessionRegistry {
@@ -71,6 +73,7 @@ export function createSessionProcesses(ports: ProcessesPorts): SessionProcesses 
         scope: guard.openScope(),
         announce: () => sendToAll("agent:runtime-processes-changed", { sessionId }),
         wake: (task, signal) => wake(sessionId, task, signal),
+        noteRead: (task) => sessions.news.noteRead(sessionId, newsOfEnd(task)),
         cutOff: sessions.getSession(sessionId)?.openTasks,
         note: (openTasks) => sessions.updateSession(sessionId, { openTasks }, { inPassing: true, isSoon: true }),
       });

@@ -15,6 +15,8 @@ interface RegistryPorts {
   announce(): void;
   /** Resolves when the agent has been given the news. After `signal` it is given no more. */
   wake(task: Task, signal: AbortSignal): Promise<unknown>;
+  /** The agent has waited for this end, or has brought it about. */
+  noteRead(task: Task): void;
   /** An earlier host has taken these along, and the agent does not know. */
   cutOff: readonly OpenTask[] | undefined;
   /** For the next host: those of whose end the agent has not heard so far. */
@@ -40,7 +42,7 @@ const FIRST_LOOK_MS = 250;
 const LATEST_LOOK_MS = 5_000;
 const AFTER_CALL_MS = 3_000;
 
-export function createSessionRegistry({ scope, announce, wake, cutOff = [], note }: RegistryPorts) {
+export function createSessionRegistry({ scope, announce, wake, noteRead, cutOff = [], note }: RegistryPorts) {
   const tasks = new Map<string, Task>();
   /** All commands by their calls, for as long as anything of them runs. */
   const commands = new Map<string, StartedCommand>();
@@ -131,9 +133,9 @@ export function createSessionRegistry({ scope, announce, wake, cutOff = [], note
   function onEnded(task: Task): void {
     const ended = [...tasks.values()].filter((one) => one.status() !== "running" && one !== task);
     for (const { id } of ended.slice(0, 1 - ENDED_TASKS_KEPT)) tasks.delete(id);
-    if (isClosing || task.status() === "stopped" || (task.isBackground && forgotten.has(task))) {
-      if (!attended.has(task)) untold.add(task);
-    } else if (task.isBackground && !attended.has(task)) {
+    if (attended.has(task)) noteRead(task);
+    else if (isClosing || task.status() === "stopped" || (task.isBackground && forgotten.has(task))) untold.add(task);
+    else if (task.isBackground) {
       const waking = new AbortController();
       beingTold.set(task, waking);
       void wake(task, waking.signal)
