@@ -44,7 +44,7 @@ test.concurrent.for(["pi", "claude"] as const)("%s", async (runtime, { expect, o
     host.page.call("agent:queue-message", { sessionId: id, userMessage, uuid: randomUUID(), interrupt });
 
   await ask("问1", { steps: [{ say: "说" }, "silence"] }, async () => {
-    provider.play({ steps: [{ say: "慢慢地说".repeat(10) }], piecesPerSecond: 20 });
+    provider.play({ steps: [{ say: "慢慢地说".repeat(100) }], piecesPerSecond: 20 });
     await join("插1", true);
     await until(() => JSON.stringify(host.payloads()).includes("慢慢地说"));
     provider.play(say("听到了"));
@@ -68,7 +68,6 @@ test.concurrent.for(["pi", "claude"] as const)("%s", async (runtime, { expect, o
     await until(() => existsSync(path.join(cwd.replace(host.sessionId, id), "stubborn")));
     await stop();
   });
-  const isShown = JSON.stringify((await messages()).filter(({ type }) => type === "user")).includes("印9");
-  expect((await toldWith("问10")).split("问8 ")[1]).toBe(isShown ? "问9 印9 问10" : "问9 问10");
-  expect(isShown || runtime === "claude").toBe(true);
+  expect((await toldWith("问10")).split("问8 ")[1]).toBe("问9 印9 问10");
+  expect(JSON.stringify((await messages()).filter(({ type }) => type === "user"))).toContain("印9");
 });

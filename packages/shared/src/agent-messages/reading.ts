@@ -35,6 +35,11 @@ const callsIn = (said: SDKMessage) =>
   said.type === "assistant" ? said.message.content.flatMap((block) => (block.type === "tool_use" ? [block] : [])) : [];
 
 export const callIdsOf = (said: SDKMessage): string[] => callsIn(said).map(({ id }) => id);
+/** The calls whose results this message brings. */
+export const answeredCallIdsOf = (said: SDKMessage): string[] =>
+  said.type === "user" && Array.isArray(said.message.content)
+    ? said.message.content.flatMap((block) => (block.type === "tool_result" ? block.tool_use_id : []))
+    : [];
 export const callNamesOf = (said: SDKMessage): string[] => callsIn(said).map(({ name }) => name);
 
 /** Without what this model's service has refused, a question or what a call has brought. The person goes on seeing it. */

@@ -1,4 +1,10 @@
-import type { SDKAssistantMessage, SDKMessage, SDKSystemMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
+import {
+  answeredCallIdsOf,
+  type SDKAssistantMessage,
+  type SDKMessage,
+  type SDKSystemMessage,
+  type SDKUserMessage,
+} from "@riziro/shared/agent-messages";
 import { carriesToolResult, isGoalNotice, isUserAuthoredMessage } from "./user-text";
 
 export type MessageGroup =
@@ -86,10 +92,7 @@ function callBehind(message: SDKMessage): string | undefined {
   if (message.parent_tool_use_id) return message.parent_tool_use_id;
   if (message.type === "tool_progress") return message.tool_use_id;
   if (message.type === "system") return message.subtype.startsWith("task_") ? message.tool_use_id : undefined;
-  const content = message.type === "user" && message.message.content;
-  return Array.isArray(content)
-    ? content.flatMap((block) => (block.type === "tool_result" ? block.tool_use_id : []))[0]
-    : undefined;
+  return answeredCallIdsOf(message)[0];
 }
 
 const lastSpoken = (groups: readonly MessageGroup[]) => groups.findLast(({ type }) => type !== "system");

@@ -1,6 +1,13 @@
 /** A new session that goes on from one message of another, with working files of its own. The source is only read. */
 import { setImmediate as breathe } from "node:timers/promises";
-import { callIdsOf, isMainReply, runOf, timeOfCut, type SDKMessage } from "@riziro/shared/agent-messages";
+import {
+  answeredCallIdsOf,
+  callIdsOf,
+  isMainReply,
+  runOf,
+  timeOfCut,
+  type SDKMessage,
+} from "@riziro/shared/agent-messages";
 import type { AgentForkRequest } from "@riziro/shared/messages";
 import { stricterChoice } from "@riziro/shared/permissions";
 import { usableModels } from "@riziro/shared/providers";
@@ -12,7 +19,6 @@ import {
   traitsOf,
 } from "@riziro/shared/sessions";
 import type { StoredAgentSession } from "../../workplace/sessions";
-import { resultsIn } from "./conversation/cut-point";
 import type { ForksPorts } from "./ports";
 import { movingPaths, passWorkingFiles } from "./working-files";
 import { workOf } from "./work";
@@ -125,6 +131,8 @@ function messagesThrough(log: readonly SDKMessage[], uuid: string | undefined): 
   // A call goes with its result, and a turn with the word that it has ended.
   const isEnd = (message: SDKMessage) =>
     message.type === "result" || (message.type === "system" && message.subtype === "interruption_record");
-  const end = log.findIndex((message, place) => place > last && !isEnd(message) && resultsIn(message).length === 0);
+  const end = log.findIndex(
+    (message, place) => place > last && !isEnd(message) && answeredCallIdsOf(message).length === 0,
+  );
   return log.slice(0, end < 0 ? undefined : end);
 }

@@ -2,12 +2,12 @@ import { randomUUID } from "node:crypto";
 import { PassThrough } from "node:stream";
 import { setImmediate as nextTurn, setTimeout as wait } from "node:timers/promises";
 import type { Query, SDKResultMessage } from "@anthropic-ai/claude-agent-sdk/core";
-import type { AgentQueryRequest } from "@riziro/agent-core/contract";
+import type { AgentQueryRequest, AgentTool } from "@riziro/agent-core/contract";
 import { appendOutputFormatPrompt } from "@riziro/agent-core/output-format";
 import type { FailedEnd } from "@riziro/agent-core/run-limits";
 import { createShell } from "@riziro/agent-core/shell";
 import type { ExtractText } from "@riziro/agent-core/texts";
-import type { SDKMessage, SDKUserMessage } from "@riziro/shared/agent-messages";
+import { answeredCallIdsOf, type SDKMessage, type SDKUserMessage } from "@riziro/shared/agent-messages";
 import { sentKey } from "@riziro/shared/providers";
 import { createBashTool } from "./bash-tool";
 import { withWholeSize } from "./compaction-size";
@@ -49,6 +49,8 @@ const READY_MS = 60_000;
 const ORDERLY_END_MS = 2_000;
 /** The same while sub-agents work, for which it would wait. */
 const CUT_END_MS = 500;
+/** How long commands that a stop has ended may take until the program knows what they have printed. */
+const LAST_OUTPUT_MS = 1_000;
 
 export function startQuery(asked: AgentQueryRequest, { productVersion, extractText }: ClaudePorts): ClaudeQuery {
   const input = new PassThrough({ objectMode: true });
@@ -62,7 +64,14 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
   /** What our own edits have changed, by their calls. */
   const changes = new Map<string, object>();
   const textTools = createTextTools(extractText, (toolUseId, change) => changes.set(toolUseId, change));
-  const tools = [createBashTool(asked, shell), ...textTools, ...asked.tools];
+  /** By their calls, the commands of whose results the program has not told. */
+  const commands = new Map<string, PromiseWithResolvers<void>>();
+  const bash = createBashTool(asked, shell);
+  const runCommand: AgentTool["run"] = (input, call) => {
+    commands.set(call.toolUseId, Promise.withResolvers());
+    return bash.run(input, call);
+  };
+  const tools = [{ ...bash, run: runCommand }, ...textTools, ...asked.tools];
   const request = { ...asked, allowance, tools };
   const isCompaction = request.prompt.trim() === "/compact";
   const stop = new AbortController();
@@ -115,7 +124,10 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
     if (stop.signal.aborted) return;
     const reader = createMessageReader(request, {
       relay,
-      emit: (message) => output.write(message),
+      emit(message) {
+        output.write(message);
+        for (const callId of answeredCallIdsOf(message)) commands.get(callId)?.resolve();
+      },
       lastWords: program.lastWords,
       limit: () => limit,
       changes,
@@ -176,6 +188,12 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
     } finally {
       reader.close();
     }
+  }
+
+  async function lastOutput(): Promise<void> {
+    if (commands.size === 0 || subAgents > 0) return;
+    const told = Promise.all([...commands.values()].map(({ promise }) => promise));
+    await Promise.race([told, wait(LAST_OUTPUT_MS, undefined, { ref: false })]);
   }
 
   /** A program that was stopped may not have come to write the last reply. */
@@ -245,13 +263,15 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
     abort() {
       if (stop.signal.aborted) return;
       const end = () => void scope.end();
-      if (phase === "running") {
-        // Interrupted, it notes how far it came, and the next turn knows.
-        handle?.interrupt().catch(end);
-        setTimeout(end, isReplying ? ORDERLY_END_MS : CUT_END_MS).unref();
-      } else end();
+      // This ends the commands, and no request reaches the model any more.
       stop.abort();
       markReady(false);
+      if (phase !== "running") return end();
+      // Interrupted, it notes how far it came, and the next turn knows. Of a command it would note no output then.
+      void lastOutput()
+        .then(() => handle?.interrupt())
+        .catch(end);
+      setTimeout(end, isReplying ? ORDERLY_END_MS : CUT_END_MS).unref();
     },
   };
 }

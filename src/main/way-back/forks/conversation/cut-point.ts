@@ -1,6 +1,12 @@
 /** Where a runtime's own record of a conversation must end, so that the model knows the kept messages and no others. */
 import type { LineMeaning } from "@riziro/agent-core/contract";
-import { isMainReply, promptTextOf, type SDKAssistantMessage, type SDKMessage } from "@riziro/shared/agent-messages";
+import {
+  answeredCallIdsOf,
+  isMainReply,
+  promptTextOf,
+  type SDKAssistantMessage,
+  type SDKMessage,
+} from "@riziro/shared/agent-messages";
 
 /** The index of the last line to keep. What the log has after it, the next turn tells the model. */
 export function findCutPoint(
@@ -16,7 +22,7 @@ export function findCutPoint(
   // What follows a reply without being a new word of anybody's: the results of its calls, and compactions.
   const nextWord = kept.findIndex((message, place) => place > anchor && isWord(message));
   const following = kept.slice(anchor + 1, nextWord < 0 ? undefined : nextWord);
-  const results = new Set(following.flatMap(resultsIn));
+  const results = new Set(following.flatMap(answeredCallIdsOf));
   let compactions = following.filter((one) => one.type === "system" && one.subtype === "compact_boundary").length;
 
   let last = lineOf(kept[anchor]!)!;
@@ -30,11 +36,4 @@ export function findCutPoint(
 function isWord(message: SDKMessage): boolean {
   const prompt = promptTextOf(message);
   return prompt === undefined ? isMainReply(message) : prompt.trim() !== "/compact";
-}
-
-export function resultsIn(message: SDKMessage): string[] {
-  const content = message.type === "user" ? message.message.content : "";
-  return Array.isArray(content)
-    ? content.flatMap((block) => (block.type === "tool_result" ? block.tool_use_id : []))
-    : [];
 }
