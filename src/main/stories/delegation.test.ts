@@ -32,7 +32,11 @@ function answer({ text, results, toolNames }: Question): Script | undefined {
     if (text.includes("很慢的")) return calls({ waitMs: 60_000 }, { say: "太晚了" });
     return results.length > 0
       ? say(`查完了：${results[0]}`)
-      : calls({ waitMs: 300 }, { call: "Bash", with: { command: "cat 清单.txt" } });
+      : calls(
+          { waitMs: 300 },
+          { call: "Bash", with: { command: "cat 清单.txt" } },
+          { call: "mcp__planning__create_todo", with: { title: "补清单" } },
+        );
   }
   if (text.includes("所有协作子会话均已结束")) return say("汇总好了");
   if (!text.includes("分头做")) return undefined;
@@ -75,6 +79,12 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     expect(returned.filter(Boolean)).toMatchObject([
       [{ status: "completed", summary: "按表格写好了" }, { status: "interrupted" }],
     ]);
+
+    // Who takes the order back reads what stays.
+    const target = { kind: "session-start" } as const;
+    const request = { sessionId: host.sessionId, mode: "both", target } as const;
+    const { plan } = await host.page.call("agent:rewind-prepare", request);
+    expect(plan.leftOutside).toEqual(["子会话「子任务：很快的」创建待办「补清单」"]);
 
     // What was running when the host was killed is told as interrupted, and nobody starts by themselves.
     await host.turn("再分头做三件事");

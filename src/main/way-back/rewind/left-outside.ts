@@ -2,6 +2,7 @@
 import type { LeftOutside, SDKContentBlock, SDKMessage } from "@riziro/shared/agent-messages";
 import { publishingPart, runtimeToolEffect } from "@riziro/shared/permissions";
 import { labelOfOwnTool } from "@riziro/shared/product-tools";
+import type { StoredAgentSession } from "../../workplace/sessions";
 import type { RewindPorts } from "./ports";
 
 /** A command tells by itself what it does, whichever runtime has run it. */
@@ -10,6 +11,15 @@ function publishedBy(block: SDKContentBlock): [[callId: string, left: LeftOutsid
   const { command } = block.input as { command?: unknown };
   const part = typeof command === "string" ? publishingPart(command) : undefined;
   return part ? [[block.id, { what: `${labelOfOwnTool(block.name)}「${part}」` }]] : undefined;
+}
+
+/** The child sessions have logs of their own. One that cannot be read says nothing. */
+export async function leftByChildren(ports: RewindPorts, children: readonly StoredAgentSession[]): Promise<string[]> {
+  const left = children.map(async ({ id, title }) => {
+    const { messages } = await ports.sessions.readPage(id, { tail: Number.MAX_SAFE_INTEGER });
+    return leftOutside(ports, id, messages).map((what) => `子会话「${title}」${what}`);
+  });
+  return (await Promise.allSettled(left)).flatMap((read) => (read.status === "fulfilled" ? read.value : []));
 }
 
 /** In words. What was done several times is told once, with the count. */

@@ -8,7 +8,7 @@ import { canSaveFiles } from "./backup";
 import { findCut } from "./cut";
 import type { StoredAgentSession } from "../../workplace/sessions";
 import { leftRunning } from "./left-running";
-import { leftOutside } from "./left-outside";
+import { leftByChildren, leftOutside } from "./left-outside";
 import type { RewindPorts } from "./ports";
 import { RewindError } from "./rewind-error";
 import { checkRevision, readSession } from "./session-view";
@@ -73,7 +73,10 @@ export async function planRewind(
     ...("turnId" in target && { turnId: target.turnId }),
     ...(mode !== "files" && {
       conversation,
-      leftOutside: leftOutside(ports, sessionId, messages.slice(cut.keptCount)),
+      leftOutside: [
+        ...leftOutside(ports, sessionId, messages.slice(cut.keptCount)),
+        ...(await leftByChildren(ports, children)),
+      ],
       runningChildren: children.filter(({ delegationStatus }) => delegationStatus === "running").length,
     }),
     ...(files && {
