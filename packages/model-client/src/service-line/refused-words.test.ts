@@ -1,5 +1,6 @@
 import { formAnswer, type HttpRequest } from "@riziro/desktop/network";
 import { expect, test } from "vitest";
+import { readRefusal } from "./refusal";
 import { askInKnownWords } from "./refused-words";
 
 type Body = Record<string, unknown>;
@@ -7,8 +8,8 @@ type Body = Record<string, unknown>;
 /** Refuses with the first words that it finds, and notes what it was asked. */
 function service(refusalOf: (body: Body) => string | undefined) {
   const asked: Body[] = [];
-  async function ask({ body }: HttpRequest) {
-    const said = JSON.parse(String(body)) as Body;
+  async function ask(request: HttpRequest) {
+    const said = JSON.parse(String(request.body)) as Body;
     asked.push(said);
     const refusal = refusalOf(said);
     const pieces = {
@@ -16,12 +17,13 @@ function service(refusalOf: (body: Body) => string | undefined) {
         yield Buffer.from(refusal ?? "好");
       },
     };
-    return formAnswer({ status: refusal ? 400 : 200, headers: {} }, pieces);
+    const answer = formAnswer({ status: refusal ? 400 : 200, headers: {} }, pieces);
+    return refusal ? { ...answer, refusal: readRefusal(answer, refusal, request) } : answer;
   }
   return {
     asked,
-    send: (body: Body) =>
-      askInKnownWords({ url: "https://a.test/v1/chat/completions", method: "POST", body: JSON.stringify(body) }, ask),
+    send: (body: Body, path = "/chat/completions") =>
+      askInKnownWords({ url: `https://a.test/v1${path}`, method: "POST", body: JSON.stringify(body) }, ask),
   };
 }
 
@@ -116,6 +118,14 @@ test("a model whose thoughts cannot be completed thinks again in its next conver
   expect((await strict.send(asked)).status).toBe(200);
   await strict.send(asked);
   expect(strict.asked.map((body) => "thinking" in body)).toEqual([true, false, true, false]);
+});
+
+test("instructions between the messages are told in the person's place to whoever refuses them, in any words", async () => {
+  const strict = service((body) => (JSON.stringify(body).includes("system") ? "参数错误" : undefined));
+  const messages = [user("好"), { role: "system", content: "要简短" }];
+  expect((await strict.send({ model: "plain", messages }, "/messages")).status).toBe(200);
+  const told = ["要简短", "好"].map((text) => ({ type: "text", text }));
+  expect(strict.asked.at(-1)).toEqual({ model: "plain", messages: [user(told)] });
 });
 
 test("any other refusal stays what it is", async () => {

@@ -36,8 +36,6 @@ const THOUGHTS = "reasoning_content";
 /** A question that got no answer stands before the next one. */
 const SAME_ROLE =
   /roles? must alternate|alternat\w+ (?:between )?(?:user|roles?)|(?:successive|consecutive) (?:user|assistant|messages)|连续/i;
-/** Claude's program puts instructions between the messages, which only its maker's newest models know. */
-const UNKNOWN_ROLE = /\brole\b.*\bassistant\b/i;
 const SHORTEST_LIMIT = 256;
 /** The conversation is counted with its answer. The next one may leave more room. */
 const OF_BOTH = /context.?(?:length|window|size|limit)|in the messages|上下文/i;
@@ -62,7 +60,9 @@ export async function askInKnownWords(
     if (!REFUSED.has(answer.status) || attempt === MOST_CHANGES) return answer;
     if (FOR_ANOTHER_REASON.includes(answer.refusal?.kind)) return answer;
     const { text } = await answer.readText(Infinity);
-    const change = changeFor(text, changed ?? ((parseObject(sentText(request)) ?? {}) as Body), request);
+    const asked = changed ?? ((parseObject(sentText(request)) ?? {}) as Body);
+    const isUnclear = speaksMessages(request) && answer.refusal?.kind === "bad-request";
+    const change = changeFor(text, asked, request) ?? (isUnclear && firstThatChanges(asked, [withoutInstructions]));
     if (!change) return answer;
     changes.add(change);
     if (!OF_BOTH.test(text) && change !== withoutThinking) lasting.add(change);
@@ -82,7 +82,6 @@ function changeFor(refusal: string, body: Body, request: HttpRequest): Change | 
   }
   const mended = firstThatChanges(body, [
     ...(SAME_ROLE.test(refusal) ? [withoutNeighbours] : []),
-    ...(isAnthropics && UNKNOWN_ROLE.test(refusal) ? [withoutInstructions] : []),
     ...(refusal.includes(THOUGHTS) ? [withoutField] : []),
   ]);
   if (mended) return mended;
@@ -136,7 +135,11 @@ function withoutCacheMarks<Value>(value: Value): Value {
   return JSON.parse(text) as Value;
 }
 
-/** In a message of the user's, behind the results of tools and before their words: these are to be answered. */
+/**
+ * Claude's program puts instructions between the messages, which only its maker's newest models know. Whoever refuses them
+ * may say so in any words. They come in a message of the user's, behind the results of tools and before their words: these are to
+ * be answered.
+ */
 function withoutInstructions(body: Body): Body {
   const { messages } = body;
   if (!Array.isArray(messages)) return body;

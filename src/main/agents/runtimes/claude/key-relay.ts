@@ -30,8 +30,6 @@ export interface KeyRelay {
    * the newest one.
    */
   failureBehind(message?: string): RequestFailure | undefined;
-  /** How many requests the provider has refused since it last took one. */
-  refusalsInARow(): number;
   close(): Promise<void>;
 }
 
@@ -59,7 +57,6 @@ export async function openKeyRelay(
   /** Sub-agents ask at the same time, and fail for reasons of their own. */
   const failures: RequestFailure[] = [];
   let lastFailure: RequestFailure | undefined;
-  let refusalsInARow = 0;
 
   async function relay(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (!isSameSecret(String(request.headers["x-api-key"]), pass)) return void response.writeHead(401).end();
@@ -82,7 +79,6 @@ export async function openKeyRelay(
       answerTimeoutMs: 0,
       silenceTimeoutMs: longestSilenceMs(credentials.provider),
     });
-    refusalsInARow = 0;
     response.writeHead(answer.status, passedOn(answer.headers)).flushHeaders();
     await pipeline(withToldFailure(answer.body, note), countRequest(allowance), response);
   }
@@ -91,7 +87,6 @@ export async function openKeyRelay(
   function note(failure: unknown): number {
     if (!(failure instanceof HttpFailure || failure instanceof ServiceRefusal)) return NaN;
     lastFailure = failure;
-    if (failure instanceof ServiceRefusal) refusalsInARow++;
     return failures.push(failure) - 1;
   }
 
@@ -111,7 +106,6 @@ export async function openKeyRelay(
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     pass,
     failureBehind: (message = "") => failures[numberIn(message)] ?? lastFailure,
-    refusalsInARow: () => refusalsInARow,
     close() {
       server.close().closeAllConnections();
       return http.close();

@@ -8,13 +8,11 @@ type Told = readonly [status: number, type: string, message: string];
 
 const TOO_LONG: Told = [400, "invalid_request_error", "prompt is too long"];
 const PASSING: Told = [529, "overloaded_error", "Overloaded"];
-/** This it sends again in plainer forms. */
-const NOT_UNDERSTOOD: Told = [400, "invalid_request_error", "refused"];
+/** A request that it takes for invalid it would send again in plainer forms, and the service line has tried these. */
 const LASTING: Told = [403, "permission_error", "refused"];
 
 function toldOf(failure: ServiceFailure): Told {
   if (failure.kind === "too-long") return TOO_LONG;
-  if (failure.kind === "bad-request" || failure.kind === "foreign-thoughts") return NOT_UNDERSTOOD;
   return mayPassSoon(failure) ? PASSING : LASTING;
 }
 

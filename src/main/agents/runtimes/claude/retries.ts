@@ -30,12 +30,6 @@ export function createRetryReport({ onRetry }: AgentQueryRequest, relay: KeyRela
     },
     /** With the text of the failure when the last attempt failed too. */
     end(errorMessage?: string): void {
-      // A request that is refused as invalid it repeats in plainer forms, at once and without a word.
-      const attempt = relay.refusalsInARow() - 1;
-      if (errorMessage !== undefined && attempt > 0) {
-        const refusal = { reason: "模型服务拒绝了请求", errorCode: "invalid_request", errorMessage };
-        current ??= { attempt, timestamp: Date.now(), ...refusal, delaySeconds: 0 };
-      }
       if (!current) return;
       onRetry?.(
         errorMessage === undefined

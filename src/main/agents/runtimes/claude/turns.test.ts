@@ -245,6 +245,7 @@ test.each<[string, Script, boolean]>([
 test.each<[string, Script, string, RegExp, number]>([
   ["an overloaded provider", { refusal: { status: 529, message: "Overloaded" } }, "provider_error", /稍后再试/, 4],
   ["a refused key", { refusal: { status: 401, message: "No" } }, "invalid_api_key", /供应渠道和模型/, 1],
+  ["an invalid request", { refusal: { status: 400, message: "Bad" } }, "invalid_request", /在设置中检查/, 2],
   ["an empty reply", { steps: [] }, "empty_output", /请重试/, 2],
   ["a cut stream", { steps: [{ say: "说到一半" }, "cut"] }, "network_error", /检查网络/, 4],
   [

@@ -45,7 +45,8 @@ export async function runHttpTool(
   const method = checkedMethod(config.method);
   const own = Object.entries(config.headers ?? {}).map(([name, value]) => [name.toLowerCase(), value] as const);
   const headers = { "content-type": "application/json", ...Object.fromEntries(own) };
-  const body = method === "POST" && bodyTemplate ? fillBody(bodyTemplate, args, headers["content-type"]) : undefined;
+  const takesBody = method !== "GET" && method !== "DELETE";
+  const body = takesBody && bodyTemplate ? fillBody(bodyTemplate, args, headers["content-type"]) : undefined;
   // Without the word before it, as in "Bearer …".
   const secrets = own.flatMap(([name, value]) => (SECRET_HEADER.test(name) && /\S{6,}$/.exec(value.trim())) || []);
 

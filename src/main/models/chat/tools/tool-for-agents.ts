@@ -26,7 +26,7 @@ export const toolForAgents = ({ create }: Pick<ChatTools, "create">): AgentTool 
         method: z.enum(["GET", "POST", "PUT", "PATCH", "DELETE"]),
         urlTemplate: z.string().describe("完整地址；主机名写明，其他位置用 {{参数名}} 代入参数"),
         headers: z.record(z.string(), z.string()).optional().describe("密钥只放在这里，它会加密保存"),
-        bodyTemplate: z.string().optional().describe("仅用于 POST；JSON 里用 {{参数名}} 代入参数"),
+        bodyTemplate: z.string().optional().describe("用于 POST、PUT 和 PATCH；JSON 里用 {{参数名}} 代入参数"),
         resultPath: z.string().optional().describe("只取响应 JSON 的一部分，例如 data.items[0].name"),
       }),
     async run({ method, urlTemplate, headers, bodyTemplate, resultPath, ...tool }) {

@@ -109,9 +109,10 @@ test("every call gets one result, and no result holds a key", async () => {
       ownTool("refused", echo(url, "wrong-key")),
       ownTool("picked", { ...echo(url), resultPath: "received.method" }),
       ownTool("missed", { ...echo(url), resultPath: "received.nothing" }),
+      ownTool("sent", { ...echo(url), method: "PATCH", bodyTemplate: "[{{name}}]", resultPath: "received.body" }),
     ],
   }));
-  const on = ["web-search", "bare", "refused", "picked", "missed"];
+  const on = ["web-search", "bare", "refused", "picked", "missed", "sent"];
   const refusal = '{"detail":{"error":"Invalid API key: ***"}}';
   const whole = JSON.stringify({ received: { method: "GET", path: "/echo", body: "" } }, undefined, 2);
   for (const [name, args, content, isError] of [
@@ -125,10 +126,11 @@ test("every call gets one result, and no result holds a key", async () => {
     ["refused", {}, `HTTP 请求失败: HTTP 401: ${refusal}`, true],
     ["picked", {}, "GET", undefined],
     ["missed", {}, whole, undefined],
+    ["sent", { name: "葱" }, '["葱"]', undefined],
   ] as const) {
     expect(await call(name, args, on)).toEqual({ toolCallId: "call", content, isError });
   }
-  expect(service.requests).toHaveLength(4);
+  expect(service.requests).toHaveLength(5);
 });
 
 test("keys written by hand are read, and the next change leaves none in clear and loses nothing", async () => {
