@@ -143,7 +143,8 @@ async function strangerIn(answer: HttpAnswer, request: HttpRequest): Promise<Htt
 function asStream({ status, headers, body }: HttpAnswer, request: HttpRequest, leave = () => {}): HttpAnswer {
   const head = { status, headers: { ...headers, "content-type": "text/event-stream" } };
   const translator = translatorFor(request);
-  const refusalIn = (event: string) => new ServiceRefusal(readRefusal(head, event, request));
+  // Who has begun to answer has understood the request.
+  const refusalIn = (event: string) => new ServiceRefusal(readRefusal(head, event, request, "failing"));
   return formAnswer(head, inOneForm({ body, translator, refusalIn, model: modelAsked(request), leave }));
 }
 

@@ -1,6 +1,6 @@
 /** Reads once, and whole, what a service has answered instead of a reply. */
 import type { HttpAnswer, HttpRequest } from "@riziro/desktop/network";
-import { kindOfFailure, type ServiceFailure } from "@riziro/shared/failures";
+import { kindOfFailure, type FailureKind, type ServiceFailure } from "@riziro/shared/failures";
 import { withoutKey } from "@riziro/shared/providers";
 import { isPage } from "../foreign-text";
 import { askedRest } from "./asked-rest";
@@ -16,6 +16,8 @@ export function readRefusal(
   { status, headers }: Pick<HttpAnswer, "status" | "headers">,
   text: string,
   request: HttpRequest,
+  /** What it is when nothing tells. */
+  otherwise: FailureKind = "bad-request",
 ): ServiceFailure {
   const said = readSaid(text);
   const restMs = Math.round(1000 * askedRest(headers, said.times));
@@ -24,7 +26,7 @@ export function readRefusal(
   const meantWords = isPage(text) ? "" : said.words.replace(NO_WORDS, " ");
   const meant = { status: known, words: meantWords, codes: said.codes, restMs };
   const words = keysIn(request).reduce(withoutKey, said.words).slice(0, LONGEST_WORDS);
-  return { kind: kindOfFailure(meant) ?? "bad-request", status: known, words, restMs };
+  return { kind: kindOfFailure(meant) ?? otherwise, status: known, words, restMs };
 }
 
 /** Some services repeat the key that they refuse. */
