@@ -146,6 +146,14 @@ test("whoever chooses a session and writes on at once writes there, however busy
   await compose(page, ["zheli", "这里"]);
   await expect.poll(() => editorOf(page).innerText()).toBe("and 这里");
   expect(await sessionInFront(page)).toBe(sessionId);
+
+  // A change of mode may have to make the place first.
+  process.kill(riziro.id, "SIGSTOP");
+  setTimeout(() => process.kill(riziro.id, "SIGCONT"), 700);
+  await page.getByRole("button", { name: "Chat", exact: true }).click();
+  await write(page, "to ");
+  await compose(page, ["duihua", "对话"]);
+  await expect.poll(() => editorOf(page).innerText()).toBe("to 对话");
 });
 
 test("a press is for what was there before: nothing is allowed, sent or opened that has come under a resting pointer", async ({

@@ -1,13 +1,13 @@
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { Plus } from "lucide-react";
-import { notePlace } from "../../lib/hands";
 import { accountAtom } from "../../state/account/account";
 import { channelsAtom, channelsFailureAtom } from "../../state/channels/channel-list";
 import { version } from "../../lib/version";
 import { addChannelAtom, openSettingsAtom } from "../../state/settings/settings-dialog";
 import { Button } from "../../ui/button";
-import { appModeAtom, createSession } from "../../state";
+import { appModeAtom } from "../../state";
 import { sessionKinds } from "../session-kinds";
+import { newSession } from "../sidebar/new-session";
 
 /** What a window shows while none of its tabs is open. */
 export function NothingOpen() {
@@ -33,7 +33,7 @@ function FirstStep() {
   if (!channels) return failure && <p className="text-reading text-muted-foreground">{failure}</p>;
   if (channels.length > 0) {
     return (
-      <Button kind="primary" icon={<Plus />} onClick={() => void createSession(store, mode, notePlace())}>
+      <Button kind="primary" icon={<Plus />} onClick={() => void newSession(store)}>
         新建{sessionKinds[mode].noun}
       </Button>
     );

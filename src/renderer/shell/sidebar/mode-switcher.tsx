@@ -1,11 +1,13 @@
 import { useAtomValue, useStore } from "jotai";
 import { useEffect, useRef, useState } from "react";
-import { notePlace } from "../../lib/hands";
+import { notePlace, type NotedPlace } from "../../lib/hands";
 import {
   activeMainViewAtom,
   activeTabAtom,
   appModeAtom,
+  isLedByKeys,
   switchToMode,
+  writeOnInFront,
   type SessionType,
   type Store,
 } from "../../state";
@@ -17,7 +19,9 @@ const priority = 50;
 /** From the notes, the tutorial or a page of its own the mode that is shown already leads back to its sessions too. */
 export function chooseMode(store: Store, mode: SessionType): void {
   const isShown = store.get(activeMainViewAtom) === "conversations" && store.get(activeTabAtom)?.type === mode;
-  if (!isShown) void switchToMode(store, mode, { place: notePlace() });
+  if (isShown) return;
+  const lead = (place: NotedPlace) => switchToMode(store, mode, { place });
+  void (isLedByKeys() ? lead(notePlace()) : writeOnInFront(store, lead));
 }
 
 export function ModeSwitcher() {

@@ -1,9 +1,8 @@
 import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { useActionKeys } from "../../controls/actions";
-import { notePlace } from "../../lib/hands";
 import { WidthHandle } from "../../ui/width-handle";
 import { useShortcut, useToggleShortcut } from "../../state/keys";
-import { appModeAtom, frontSessionIdAtom, sessionListAtoms, switchToMode } from "../../state";
+import { appModeAtom, frontSessionIdAtom, sessionListAtoms, switchToMode, writeOnInFront } from "../../state";
 import { agentWorkspacesAtom } from "../../state/agents";
 import { DeleteConfirmation } from "./delete-confirmation";
 import { ListDrawer } from "./list-drawer";
@@ -67,7 +66,7 @@ function useSidebarShortcuts(): void {
   useToggleShortcut("toggle-sidebar", "侧边栏", !isCollapsed, () => setIsCollapsed(!isCollapsed));
   useShortcut(
     "toggle-mode",
-    () => void switchToMode(store, mode === "chat" ? "agent" : "chat", { place: notePlace() }),
+    () => void writeOnInFront(store, (place) => switchToMode(store, mode === "chat" ? "agent" : "chat", { place })),
   );
   useShortcut("new-session", () => void newSession(store));
   useShortcut("global-search", () => setSearchOpen(true));

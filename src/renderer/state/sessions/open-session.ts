@@ -1,16 +1,13 @@
 import { useStore } from "jotai";
 import { useCallback } from "react";
-import { flushSync } from "react-dom";
 import { notePlace, type NotedPlace } from "../../lib/hands";
-import { writeAhead } from "../../lib/write-ahead";
 import type { Store } from "../core-target/core-target-atoms";
-import { findHome, focusOn } from "../keys/navigation/marks";
 import { openTab } from "../tabs/open-tab";
 import { tabsAtom } from "../tabs/tab-atoms";
 import type { SessionType } from "../tabs/tab-record";
 import { leadToTab } from "./lead-to-tab";
-import { draftsAtoms } from "./session-atoms";
 import { routeToSessionWindow, type SessionRoute } from "./route-session";
+import { isLedByKeys, writeOnIn } from "./write-on";
 
 type OpenSession = (type: SessionType, sessionId: string, title: string) => Promise<SessionRoute>;
 
@@ -19,25 +16,13 @@ export function useOpenSession(): OpenSession {
   const store = useStore();
   return useCallback(
     async (type, sessionId, title) => {
-      const place = notePlace();
-      // Whoever moves through a list with the keys keeps the focus there.
-      const isByKeys = document.querySelector(":focus-visible") !== null;
-      const opener = document.activeElement as HTMLElement | null;
-      const handOver = isByKeys ? undefined : writeAhead("正在打开会话");
-      const route = await openSession(store, { type, sessionId, title }, place);
-      requestAnimationFrame(
-        () =>
-          void handOver?.((words, hadFocus) => {
-            const isHere = route === "local";
-            if (words && isHere) {
-              const draft = store.get(draftsAtoms[type]).get(sessionId) ?? "";
-              flushSync(() =>
-                store.set(draftsAtoms[type], (drafts) => new Map([...drafts, [sessionId, draft + words]])),
-              );
-            }
-            if (hadFocus && !(isHere && focusOn(findHome()))) opener?.focus();
-          }),
-      );
+      let route: SessionRoute = "blocked";
+      const open = async (place: NotedPlace) => {
+        route = await openSession(store, { type, sessionId, title }, place);
+        return route === "local" ? { type, sessionId } : undefined;
+      };
+      if (isLedByKeys()) await open(notePlace());
+      else await writeOnIn(store, open);
       return route;
     },
     [store],

@@ -3,7 +3,15 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { notePlace, type NotedPlace } from "../../../lib/hands";
 import { toast } from "../../../lib/toast";
-import { createSession, currentSessionIdAtom, deletingHere, markCore, type Store } from "../../../state";
+import {
+  createSession,
+  currentSessionIdAtom,
+  deletingHere,
+  isLedByKeys,
+  markCore,
+  writeOnInFront,
+  type Store,
+} from "../../../state";
 import {
   adoptWorkspace,
   agentSessionsAtom,
@@ -29,8 +37,9 @@ export function chooseWorkspace(store: Store, workspaceId: string): void {
   store.set(chosenWorkspaceIdAtom, workspaceId);
   setFolded(store, workspaceId, false);
   const inFront = store.get(agentSessionsByIdAtom).get(store.get(currentSessionIdAtom) ?? "");
-  if (inFront?.draft && inFront.workspaceId !== workspaceId)
-    void createSession(store, "agent", notePlace(), { workspaceId });
+  if (!inFront?.draft || inFront.workspaceId === workspaceId) return;
+  const lead = async (place: NotedPlace) => void (await createSession(store, "agent", place, { workspaceId }));
+  void (isLedByKeys() ? lead(notePlace()) : writeOnInFront(store, lead));
 }
 
 /** Creates a workspace, and opens a place to write in it. Fails with the host's words. */

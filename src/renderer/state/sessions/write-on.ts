@@ -1,0 +1,52 @@
+import { flushSync } from "react-dom";
+import { isStillAt, notePlace, type NotedPlace } from "../../lib/hands";
+import { holdKeysUntilNoticed } from "../../lib/keys-without-place";
+import { writeAhead } from "../../lib/write-ahead";
+import type { Store } from "../core-target/core-target-atoms";
+import { focusHome } from "../keys/navigation/marks";
+import { appModeAtom } from "../tabs/tab-atoms";
+import type { SessionType } from "../tabs/tab-record";
+import { frontSessionIdAtom } from "../tabs/work-surfaces";
+import { draftsAtoms } from "./session-atoms";
+
+interface Home {
+  type: SessionType;
+  sessionId: string;
+}
+
+/** Whoever moves through a list with the keys keeps the focus there. */
+export const isLedByKeys = (): boolean => document.querySelector(":focus-visible") !== null;
+
+/**
+ * For a press that leads to a session, which takes a moment. Whoever writes on at once writes there. When there is none in
+ * the end, the words are kept in the one that is in front, and no key does anything with them before they were seen there.
+ */
+export async function writeOnIn(store: Store, open: (place: NotedPlace) => Promise<Home | undefined>): Promise<void> {
+  const place = notePlace();
+  const handOver = writeAhead("正在打开会话");
+  let home: Home | undefined;
+  const goOn = (words: string, hadFocus: boolean) => {
+    const { type, sessionId } = home ?? { type: store.get(appModeAtom), sessionId: store.get(frontSessionIdAtom) };
+    if (words && sessionId) {
+      const draft = store.get(draftsAtoms[type]).get(sessionId) ?? "";
+      flushSync(() => store.set(draftsAtoms[type], (drafts) => new Map([...drafts, [sessionId, draft + words]])));
+    }
+    if (!hadFocus && !isStillAt(place)) return;
+    focusHome();
+    if (!home) holdKeysUntilNoticed();
+  };
+  try {
+    home = await open(place);
+  } finally {
+    requestAnimationFrame(() => void handOver(goOn));
+  }
+}
+
+/** The same for who is led to another session without its name. */
+export const writeOnInFront = (store: Store, lead: (place: NotedPlace) => Promise<void>): Promise<void> =>
+  writeOnIn(store, async (place) => {
+    const before = store.get(frontSessionIdAtom);
+    await lead(place);
+    const sessionId = store.get(frontSessionIdAtom);
+    return sessionId && sessionId !== before ? { type: store.get(appModeAtom), sessionId } : undefined;
+  });
