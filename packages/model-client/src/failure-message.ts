@@ -1,7 +1,6 @@
 /** What the user reads when a model provider fails. */
 import { HttpFailure } from "@riziro/desktop/network";
 import { messageOf } from "@riziro/shared";
-import { accountRefusalIn } from "@riziro/shared/account";
 import {
   FAILURE_ADVICE,
   FAILURES,
@@ -21,7 +20,7 @@ interface ShownFailure {
 export function describeFailure(provider: string, failure: unknown): ShownFailure {
   if (failure instanceof ServiceRefusal) return describeRefusal(provider, failure);
   const text = messageOf(failure);
-  return accountRefusalIn(text) ?? { message: text, code: codeOf(failure) ?? replyFailureIn(text) };
+  return { message: text, code: codeOf(failure) ?? replyFailureIn(text) };
 }
 
 function codeOf(failure: unknown): ReplyFailureCode | undefined {
@@ -49,7 +48,7 @@ function describeRefusal(provider: string, { failure, attempts }: ServiceRefusal
   switch (kind) {
     case "signed-out":
     case "no-credits":
-      return accountRefusalIn(words) ?? { message: words, code };
+      return { message: words, code };
     case "too-fast":
       return { message: `${label}请求过于频繁${number}，${tryAgain}${because}`, code };
     case "used-up":

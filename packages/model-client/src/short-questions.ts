@@ -7,7 +7,7 @@ import { shortAnswerIn } from "@riziro/shared/thoughts";
 import { clientFor, type OpenedModel } from "./model-access";
 import { withAccess, type FormedRequest } from "./protocols/adapter";
 import { parseObject } from "./service-line/parse-object";
-import { excerpt } from "./service-line/foreign-text";
+import { excerpt } from "./service-line/refusal";
 
 type ShortAnswer = { text: string } | { text: null; status?: number; reason: string };
 

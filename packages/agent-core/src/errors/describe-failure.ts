@@ -1,5 +1,5 @@
 /** What the person reads of a failure, and what they can do about it. */
-import { ACCOUNT_TITLES, accountRefusalIn } from "@riziro/shared/account";
+import { ACCOUNT_TITLES } from "@riziro/shared/account";
 import {
   FAILURE_ADVICE,
   FAILURE_TITLES,
@@ -103,8 +103,6 @@ function adviceOnService({ kind, words, restMs }: ServiceFailure): string {
 }
 
 function adviceOn(raw: string, code: AgentErrorCode): readonly [words: string, wayOut?: typeof SETTINGS] {
-  const refusal = accountRefusalIn(raw);
-  if (refusal) return [refusal.message];
   const unanswered = adviceOnUnanswered(raw);
   if (unanswered) return [unanswered];
   const known = KNOWN_FAILURES.find(([pattern]) => pattern.test(raw));

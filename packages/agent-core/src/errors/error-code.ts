@@ -2,7 +2,7 @@
  * By which code everybody knows what a turn has failed of. What services say has been read before it comes here; only the
  * libraries' own words, and those of this machine, are read now.
  */
-import { accountRefusalIn } from "@riziro/shared/account";
+import { accountFailureIn } from "@riziro/shared/account";
 import {
   FAILURES,
   isThinkingSignatureError,
@@ -30,15 +30,13 @@ const RULES: readonly (readonly [AgentErrorCode, (said: string, kind: string) =>
     (said, kind) => /agent_runtime_not_found|runtime (?:is )?not (?:installed|found)/i.test(`${kind}\n${said}`),
   ],
   ["empty_output", (_, kind) => kind === "empty_output"],
-  ["account_signed_out", (said) => accountRefusalIn(said)?.code === "account_signed_out"],
-  ["insufficient_credits", (said) => accountRefusalIn(said)?.code === "insufficient_credits"],
   ["login_expired", (said) => said.endsWith(SIGN_IN_AGAIN)],
   ["network_error", isNetworkFailureText],
 ];
 
 export function classifyFailure(said: string, kind = ""): AgentErrorCode {
-  const written = writtenFailureIn(said);
-  if (written) return FAILURES[written.kind].turn;
+  const told = writtenFailureIn(said)?.kind ?? accountFailureIn(said);
+  if (told) return FAILURES[told].turn;
   const known = RULES.find(([, fits]) => fits(said, kind))?.[0];
   const meant = known ? undefined : serviceFailureIn(said);
   return known ?? (meant ? FAILURES[meant.kind].turn : "unknown_error");

@@ -27,8 +27,14 @@ function service(...answers: [status: number, text: string | Uint8Array, type?: 
       return [status, words];
     }
   }
-  return { ask, sent };
+  return { ask, sent, line };
 }
+
+test("who breaks off an answer in words that tell nothing had understood the request", async () => {
+  const { line } = service([200, 'data: {"choices":[{"delta":{"content":"好"}}]}\n\ndata: {"error":"EOF"}\n\n']);
+  const answer = await line.send({ url: "https://a.test/v1/chat/completions", method: "POST", body: "{}" });
+  await expect(answer.readText(1000)).rejects.toMatchObject({ failure: { kind: "failing", words: "EOF" } });
+});
 
 const GOOD = '{"text":"好"}';
 const pictureOf = (data: string) => ({ type: "image", source: { type: "base64", data } });

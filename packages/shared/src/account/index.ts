@@ -11,14 +11,8 @@ export const MODELS_PATH = "/v1/proxy";
 
 export const ACCOUNT_TITLES = { account_signed_out: "登录已失效", insufficient_credits: "额度不足" } as const;
 
-/** The service's own words, in the middle of whatever a library or a protocol has put around them. */
-export function accountRefusalIn(
-  text: string,
-): { code: "account_signed_out" | "insufficient_credits"; message: string } | undefined {
-  if (text.includes(ACCOUNT_SIGNED_OUT)) return { code: "account_signed_out", message: ACCOUNT_SIGNED_OUT };
-  if (text.includes(OUT_OF_CREDITS)) {
-    const [message = ""] = text.slice(text.indexOf(OUT_OF_CREDITS)).split(/["\\\n]/, 1);
-    return { code: "insufficient_credits", message };
-  }
-  return undefined;
+/** By these sentences, in the middle of whatever a library or a protocol has put around them. */
+export function accountFailureIn(text: string): "signed-out" | "no-credits" | undefined {
+  if (text.includes(ACCOUNT_SIGNED_OUT)) return "signed-out";
+  return text.includes(OUT_OF_CREDITS) ? "no-credits" : undefined;
 }

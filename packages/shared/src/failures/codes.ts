@@ -1,5 +1,5 @@
 /** By which everybody knows a failure once it is stored. */
-import { accountRefusalIn } from "../account";
+import { accountFailureIn } from "../account";
 import type { SDKAssistantMessage } from "../agent-messages";
 import type { RetryAttempt } from "../messages";
 import { SIGN_IN_AGAIN } from "../providers";
@@ -69,10 +69,8 @@ const SENTENCES: readonly (readonly [ReplyFailureCode, (text: string) => boolean
 
 /** For the replies that earlier versions have stored without a code. */
 export function replyFailureIn(text: string): ReplyFailureCode | undefined {
-  const account = accountRefusalIn(text);
-  if (account) return account.code;
   const [, status, words = ""] = / API 错误 \((4\d\d)\)(.*)/s.exec(text) ?? [];
-  const kind = status && kindOfFailure({ status: Number(status), words });
+  const kind = accountFailureIn(text) ?? (status && kindOfFailure({ status: Number(status), words }));
   return kind ? FAILURES[kind].reply : SENTENCES.find(([, fits]) => fits(text))?.[0];
 }
 

@@ -3,7 +3,7 @@
  * such as money or a key, and something that is wrong with it. Codes come next, which gateways like to reuse, and the
  * status last.
  */
-import { accountRefusalIn } from "../account";
+import { accountFailureIn } from "../account";
 import { isThinkingSignatureError } from "./foreign-thoughts";
 import type { FailureKind } from "./service-failure";
 import { isPromptTooLong } from "./too-long";
@@ -18,45 +18,130 @@ interface Said {
   restMs?: number;
 }
 
-const MONEY_LACKING =
-  /\b(?:insufficient|not enough|low|no|negative|unpaid|overdue|outstanding)\b[^.。]{0,30}\b(?:balance|credits?|funds?|payment|money)\b(?! (?:were|was) (?:charged|used))|\b(?:balance|credits?|funds?|payment|fee)s?\b[^.。]{0,40}\b(?:insufficient|not enough|too low|exhausted|depleted|used up|run out|required|overdue|unpaid|owed|negative|failed)\b|\b(?:out of|used all|exceeded) (?:your |the |available |of )*(?:credits?|budget|funds)\b|n(?:'t|ot) have (?:any|enough) (?:credits?|funds|balance)|insufficient[ _]\w*[ _]?(?:quota|balance|credit|fund)|quota (?:is )?not enough|not enough quota|\bbilling\b[^.。]{0,20}\blimit\b|\bbudget\b[^.。]{0,20}\b(?:exceeded|exhausted|reached)|\b(?:exceeded|exhausted|reached|over)\b[^.。]{0,20}\bbudget|\b(?:overdue|arrears|arrearage|recharge|top[- ]?up)\b|\b(?:not|no|without an?) (?:\w+ ){0,3}subscription\b|\b(?:subscription|membership|plan|trial)\b[^.。]{0,30}\b(?:expired|ended|inactive|not active|unpaid|cancell?ed|lapsed)\b|\bfree (?:tier|quota|trial)[^.。]{0,40}\b(?:exhausted|used up|expired|ended)|exhausted (?:its|your|the) free|\b(?:not active|suspended)\b[^.。]{0,40}billing|(?:balance|credits?)\W{1,3}[-$¥]*0(?:\.0+)?(?!\.?\d)|payment method|\badd (?:more )?(?:funds|credits?)\b|good standing|spend(?:ing)? (?:limit|cap)|extra usage|欠费|欠款|续费|充值|资源包|计费资源|购买(?:套餐|额度|积分)|(?:余额|额度|资金|配额|积分|点数?|预算)[^，。,；;]{0,8}(?:不足|不够|用[尽完光]|耗尽|失败|为 ?0|已空|透支|超[限支])|(?:套餐|会员|订阅)[^，。,；;]{0,6}(?:到期|过期|失效)/i;
+const anyOf = (...patterns: readonly RegExp[]): RegExp =>
+  new RegExp(patterns.map(({ source }) => source).join("|"), "i");
+
+const MONEY_LACKING = anyOf(
+  /\b(?:out of|used all|exceeded) (?:your |the |available |of )*(?:credits?|budget|funds)\b/,
+  /n(?:'t|ot) have (?:any|enough) (?:credits?|funds|balance)/,
+  /insufficient[ _]\w*[ _]?(?:quota|balance|credit|fund)|quota (?:is )?(?:not enough|expired)|not enough quota/,
+  /\b(?:overdue|arrears|arrearage|recharge|top[- ]?up)\b|\b(?:not|no|without an?) (?:\w+ ){0,3}subscription\b/,
+  /exhausted (?:its|your|the) free|(?:balance|credits?)\W{1,3}[-$¥]*0(?:\.0+)?(?!\.?\d)|payment method/,
+  /\badd (?:more )?(?:funds|credits?)\b|good standing|spend(?:ing)? (?:limit|cap)|extra usage/,
+  /\b(?:insufficient|not enough|low|no|negative|unpaid|overdue|outstanding)\b[^.。]{0,30}\b(?:balance|credits?|funds?|payment|money)\b(?! (?:were|was) (?:charged|used))/,
+  /\b(?:balance|credits?|funds?|payment|fee)s?\b[^.。]{0,40}\b(?:insufficient|not enough|too low|exhausted|depleted|used up|been used|run out|required|overdue|unpaid|owed|negative|failed)\b/,
+  /\bbilling\b[^.。]{0,20}\blimit\b|\bbudget\b[^.。]{0,20}\b(?:exceeded|exhausted|reached)/,
+  /\b(?:exceeded|exhausted|reached|over)\b[^.。]{0,20}\bbudget/,
+  /\b(?:subscription|membership|plan|trial)\b[^.。]{0,30}\b(?:expired|ended|inactive|not active|unpaid|cancell?ed|lapsed)\b/,
+  /\bfree (?:tier|quota|trial)[^.。]{0,40}\b(?:exhausted|used up|expired|ended)/,
+  /\b(?:not active|suspended)\b[^.。]{0,40}billing|欠费|欠款|续费|充值|资源包|计费资源|购买(?:套餐|额度|积分)/,
+  /(?:余额|额度|资金|配额|积分|点数?|(?<!思考)预算)[^，。,；;]{0,8}(?:不足|不够|用[尽完光]|耗尽|失败|为 ?0|已空|透支|超[限支])/,
+  /(?:套餐|会员|订阅)[^，。,；;]{0,6}(?:到期|过期|失效)/,
+);
 /** A quota may be one of money or one of pace. */
 const QUOTA_OF_MONEY = /\bquota\b[^]{0,60}\b(?:billing|check your (?:plan|account balance))\b/i;
 
-const WINDOW =
-  /\b(?:\d+|five|one)[- ]?(?:hours?|days?)\b|\b(?:hourly|daily|weekly|monthly|month|day|week|today)\b|\b[rt]pd\b|usage limits?\b|小时|每[日天周月]|[今当][日天周月]|本[周月]/i;
-const USED_UP =
-  /\b(?:limits?|quota|usage|allowance|allocation)\b[^.。]{0,60}\b(?:reached|exceeded|exhausted|used up|hit)\b|\b(?:reached|exceeded|exhausted|hit|used up)\b[^.。]{0,60}\b(?:limits?|quota|usage|allowance|allocation)\b|limited to \d|\bused (?:up )?all\b|\bout of\b[^.。]{0,30}\b(?:quota|allowance)\b|too many [^.。]{0,60}\bper (?:day|week|month)\b|(?:上限|限额|额度|次数|流控|访问量)[^。]{0,12}(?:达到|已达|用[尽完光]|耗尽|超[过出限])|(?:达到|已达|用[尽完光]|耗尽|超[过出限])[^。]{0,16}(?:上限|限额|额度|次数|访问量)/i;
-const COMES_BACK =
-  /\b(?:resets?|refresh(?:e[sd])?|replenish(?:e[sd])?|regain access|renews?)\b[^.。]{0,30}(?:\b(?:at|on|next|after|in)\b|\d)|next (?:period|cycle|billing cycle)|(?:重置|恢复|刷新|更新)/i;
+const WINDOW = anyOf(
+  /\b(?:\d+|five|one)[- ]?(?:hours?|days?)\b|\b(?:hourly|daily|weekly|monthly|month|day|week|today)\b/,
+  /\b[rt]pd\b|usage limits?\b/,
+  /\b\d+ ?h\b|小时|每[日天周月]|[今当][日天周月]|本[周月]/,
+);
+const USED_UP = anyOf(
+  /limited to \d|\bused (?:up )?all\b/,
+  /\b(?:limits?|quota|usage|allowance|allocation)\b[^.。]{0,60}\b(?:reached|exceeded|exhausted|used up|hit)\b/,
+  /\b(?:reached|exceeded|exhausted|hit|used up)\b[^.。]{0,60}\b(?:limits?|quota|usage|allowance|allocation)\b/,
+  /\bout of\b[^.。]{0,30}\b(?:quota|allowance)\b|too many [^.。]{0,60}\bper (?:day|week|month)\b/,
+  /(?:上限|限额|额度|次数|流控|访问量)[^。]{0,12}(?:达到|已达|用[尽完光]|耗尽|超[过出限])/,
+  /(?:达到|已达|用[尽完光]|耗尽|超[过出限])[^。]{0,16}(?:上限|限额|额度|次数|访问量)/,
+);
+const COMES_BACK = anyOf(
+  /next (?:period|cycle|billing cycle)/,
+  /\b(?:resets?|refresh(?:e[sd])?|replenish(?:e[sd])?|regain access|renews?)\b[^.。]{0,30}(?:\b(?:at|on|next|after|in)\b|\d)/,
+  /(?:重置|恢复|刷新|更新)/,
+);
 
-const TOO_FAST =
-  /rate.?limit|too many (?:requests|tokens|concurrent)|request rate|rate increased|slow.?down|throttl|concurren|\b[rtq]p[ms]\b|\btpd\b|per (?:min(?:ute)?|second|hour|day)\b|requests? (?:list|limit)|resource.{0,10}exhausted|quota.{0,12}exceeded|exceeded.{0,20}quota|\bover ?flow error\b|频率|频繁|限[流频速]|并发|速率|请求(?:数|次数)?[^。]{0,6}(?:限制|限额|上限|超限)|每(?:分钟|秒)|分钟内/i;
+const TOO_FAST = anyOf(
+  /rate.?limit|too many (?:requests|tokens|concurrent)|request rate|rate increased|slow.?down|throttl|concurren/,
+  /\b[rtq]p[ms]\b|\btpd\b|per (?:min(?:ute)?|second|hour|day)\b|requests? (?:list|limit)/,
+  /resource.{0,10}exhausted|quota.{0,12}exceeded|exceeded.{0,20}quota|\bover ?flow error\b/,
+  /频率|频繁|[太过]快|限[流频速]|并发|速率|请求(?:数|次数)?[^。]{0,6}(?:限制|限额|上限|超限)|每(?:分钟|秒)|分钟内/,
+);
 
-const BUSY =
-  /over.?load|at capacity|no capacity|capacity exceeded|high demand|\b(?:too |server |is |are )busy\b|saturated|no (?:healthy|available) (?:upstream|instance|server)|no instances available|temporar\w+ (?:un|rate|over|not)|currently unavailable|service (?:is )?(?:temporarily )?unavailable|insufficient.system.resource\b|饱和|繁忙|服务忙|负载[^，。]{0,6}(?:过高|已满|较高|上限)|访问量[过较]大|请求量较大|容量不足|拥[挤堵]|排队/i;
+const BUSY = anyOf(
+  /over.?load|at capacity|no capacity|capacity exceeded|high demand|\b(?:too |server |is |are )busy\b|saturated/,
+  /no (?:healthy|available) (?:upstream|instance|server)|no instances available/,
+  /temporar\w+ (?:un|rate|over|not)|currently unavailable|service (?:is )?(?:temporarily )?unavailable/,
+  /insufficient.system.resource\b/,
+  /饱和|繁忙|服务忙|负载[^，。]{0,6}(?:过高|已满|较高|上限)|访问量[过较]大|请求量较大|(?:容量|资源)(?:不足|紧张)|拥[挤堵]|排队/,
+);
 /** Of these words alone only whoever has failed by itself means that it may pass. */
-const MAY_PASS =
-  /(?:try|retry)(?: \w+){0,3} (?:again|later|shortly)|please retry|try again|internal\w* (?:\w+ )?error|server.?error|unexpected (?:\w+ )?error|unknown error|unable to process|time.?out|timed out|upstream|network.?error|unavailable|(?:finish_reason|stopped with): (?:error|malformed)|^error$|稍后(?:再试|重试)?|后重试|内部错误|系统(?:异常|错误)|网络错误|服务异常/i;
+const MAY_PASS = anyOf(
+  /(?:try|retry)(?: \w+){0,3} (?:again|later|shortly)|please retry|try again|internal\w* (?:\w+ )?error/,
+  /server.?error|unexpected (?:\w+ )?error|unknown error|unable to process|time.?out|timed out|upstream/,
+  /network.?error|unavailable|(?:finish_reason|stopped with): (?:error|malformed)|^error$/,
+  /稍后(?:再试|重试)?|后重试|内部错误|系统(?:异常|错误)|网络错误|服务异常/,
+);
 
-const CONTENT_REFUSED =
-  /content.{0,3}(?:filter|polic|management|moderat|safety)|prohibited[_ ]content|data.?inspection|(?:inappropriate|sensitive|unsafe|harmful|prohibited) (?:\w+ )?(?:content|information|words?)|sensitive (?:content )?detected|new_sensitive|\brisky\b|risk detect|content (?:exists risk|violates|may violate)|considered high risk|\bsafety\b|\b(?:hate|violence|sexual|self-harm|harassment)\b|(?:usage|acceptable use) (?:polic|guideline)|request (?:was|has been) flagged|\b(?:input|prompt|message|output\w*|data|content)s? (?:was|were|has been|is) (?:flagged|blocked)|censor|infring|\bmoderation\b|refused to complete the request|(?:finish_reason|stopped with|stop_reason): (?:content_filter|sensitive|refusal|(?:image_)?safety|blocklist|spii|guardrail|recitation)|guardrail|jailbreak|安全策略|(?:violat|breach)\w* [^.。]{0,40}(?:laws?|polic|guideline|terms|rules)|trust (?:&|and) safety|内容(?:安全|合规|过滤)|安全审核|审核(?:未|没有|不)通过|(?:内容|输入|输出|提示词)[^。]{0,8}(?:审核|不安全)|(?<!大小写)敏感|违[规禁法]|涉[黄政暴恐]|风险(?:内容|信息)|风控|不(?:适宜|当|良|合适|安全)的?内容/i;
+const CONTENT_REFUSED = anyOf(
+  /content.{0,3}(?:filter|polic|management|moderat|safety)|prohibited[_ ]content|data.?inspection/,
+  /(?:inappropriate|sensitive|unsafe|harmful|prohibited) (?:\w+ )?(?:content|information|words?)/,
+  /sensitive (?:content )?detected|new_sensitive|\brisky\b|risk detect/,
+  /content (?:exists risk|violates|may violate)|considered high risk|\bsafety\b/,
+  /\b(?:hate|violence|sexual|self-harm|harassment)\b|(?:usage|acceptable use) (?:polic|guideline)/,
+  /request (?:was|has been) flagged/,
+  /\b(?:input|prompt|message|output\w*|data|content)s? (?:was|were|has been|is) (?:flagged|blocked)|censor/,
+  /infring|\bmoderation\b|refused to complete the request/,
+  /(?:finish_reason|stopped with|stop_reason): (?:content_filter|sensitive|refusal|(?:image_)?safety|blocklist|spii|guardrail|recitation)/,
+  /guardrail|jailbreak|trust (?:&|and) safety/,
+  /安全(?:策略|规则|审核)|(?:violat|breach)\w* [^.。]{0,40}(?:laws?|polic|guideline|terms|rules)|内容(?:安全|合规|过滤)/,
+  /不合规|审核(?:未|没有|不)通过|(?:内容|输入|输出|提示词)[^。]{0,8}(?:审核|不安全)|(?<!大小写)敏感/,
+  /违[规禁法]|涉[黄政暴恐]|风险(?:内容|信息)|风控|不(?:适宜|当|良|合适|安全)的?内容/,
+);
 
-const OF_AN_ACCOUNT =
-  /\b(?:account|organi[sz]ation|user|project)\b[^.。]{0,40}\b(?:disabled|banned|suspended|terminated|deactivated)|\binsufficient permissions?|\bmissing scopes?|\bmember of\b|账[户号][^。]{0,12}(?:封禁|禁用|停用)/i;
+const OF_AN_ACCOUNT = anyOf(
+  /\binsufficient permissions?|\bmissing scopes?|\bmember of\b/,
+  /\b(?:account|organi[sz]ation|user|project)\b[^.。]{0,40}\b(?:disabled|banned|suspended|terminated|deactivated)/,
+  /账[户号][^。]{0,12}(?:封禁|禁用|停用)/,
+);
 
 const MODEL = /\bmodels?\b|\bdeployments?\b|\bendpoints?\b|模型|渠道/i;
-const MODEL_MISSING =
-  /(?<!may )not exist|doesn.?t exist|not found|no (?:available |such |allowed )?(?:channel|endpoint|model)s?\b|unknown model|invalid model|is not a valid model|model \w*(?: \w+)? ?is invalid|decommissioned|deprecated|discontinued|retired|not (?:been )?(?:loaded|served|available)|unloaded|no models loaded|not supported by (?:any|the provider|this (?:provider|endpoint|account|group|channel))|\bmodel\W+\S{1,60}(?: is)? not supported|\bmodel (?:name |id )?must be|unsupported model|not support (?:the |this )?model|not supported for (?:this|on)|on-demand throughput|ratio or price|不存在|未知的?模型|无可用渠道|没有可用|未找到|找不到|已下[线架]|废弃|match any|未配置|已停止服务|名称(?:有误|错误)|not a chat model|supported (?:api )?model names|不支持(?:该|此|的)?模型/i;
-const KEY =
-  /api[ _-]?key|secret[ _-]?key|x-api-key|access.?token|security token|\btoken (?:is |was )?(?:invalid|expired|not found)|invalid (?:\w+ ){0,2}token|subscription key|credentials?\b|authenticat\w+|authorization\b|unauthenticated|unauthorized|signature|\blogin\b|iam certification|令牌|密钥|api ?key|\bsecret\b|\bapp_?(?:id|key)\b|鉴权|身份验证|(?<!实名|企业|个人)认证|\byour key\b/i;
-const KEY_WRONG =
-  /incorrect|invalid|expired|missing|wrong|not valid|leaked|revoked|fail|not (?:found|match|provided|authenticated|recogni[sz]ed)|does not match|no (?:auth|api|cookie|credential|longer)|required|malformed|unauthorized|unauthenticated|unregistered|please carry|must (?:provide|pass|include)|deleted|disabled|无效|非法|不合法|停用|不匹配|不符|过期|错误|不正确|未提供|未收到|缺[少失]|不存在|不可用|失败|无法/i;
-const NOT_ALLOWED =
-  /(?:country|region|territory|location)[^.。]{0,40}not (?:supported|available|allowed)|unsupported (?:countr|region|territor|location)|permission|not (?:authorized|entitled|open|activated|enabled)|has not (?:been used|activated|enabled)|access (?:is |was )?denied|no access|don.?t have access|not have access|must be verified|(?:enable|requires?) billing|only (?:available|authorized|allowed) (?:for|to)|has been (?:disabled|paused|suspended|banned|blocked|restricted)|(?:实名|企业|个人)认证|\b(?:allow|white)-?list|白名单|无权|权限|未开[通放]|暂未开放|\b(?:account|user)\b[^.。]{0,20}\b(?:locked|frozen)\b|封禁|禁用|账[户号][^。]{0,8}(?:锁定|冻结)|不在[^。]{0,12}列表|地区/i;
+const MODEL_MISSING = anyOf(
+  /(?<!may )not exist|doesn.?t exist|not found|no (?:available |such |allowed )?(?:channel|endpoint|model)s?\b/,
+  /unknown model|invalid model|is not a valid model|model \w*(?: \w+)? ?is invalid|decommissioned|deprecated/,
+  /discontinued|retired|not (?:been )?(?:loaded|served|available)|unloaded|no models loaded/,
+  /not supported by (?:any|the provider|this (?:provider|endpoint|account|group|channel))/,
+  /\bmodel\W+\S{1,60}(?: is)? not supported|\bmodel (?:name |id )?must be|unsupported model/,
+  /not support (?:the |this )?model|not supported for (?:this|on)|on-demand throughput|ratio or price|match any/,
+  /not a chat model|supported (?:api )?model names/,
+  /不存在|未知的?模型|无可用渠道|没有可用|未找到|找不到|已下[线架]|废弃|未配置|已停止服务|名称(?:有误|错误)/,
+  /不支持(?:该|此|的)?模型|无效的?模型|模型无效/,
+);
+const KEY = anyOf(
+  /api[ _-]?key|secret[ _-]?key|x-api-key|access.?token|security token/,
+  /\btoken (?:is |was )?(?:invalid|expired|not found)|invalid (?:\w+ ){0,2}token|subscription key/,
+  /credentials?\b|authenticat\w+|authorization\b|unauthenticated|unauthorized|signature|\blogin\b/,
+  /iam certification|api ?key|\bsecret\b|\bapp_?(?:id|key)\b|\byour key\b|\bkey ?(?:无效|错误|不正确|已?过期)/,
+  /令牌|密钥|鉴权|身份验证|(?<!实名|企业|个人)认证/,
+);
+const KEY_WRONG = anyOf(
+  /incorrect|invalid|expired|missing|wrong|not valid|leaked|revoked|fail/,
+  /not (?:found|match|provided|authenticated|recogni[sz]ed)|does not match/,
+  /no (?:auth|api|cookie|credential|longer)|required|malformed|unauthorized|unauthenticated|unregistered/,
+  /please carry|must (?:provide|pass|include)|deleted|disabled/,
+  /无效|非法|不合法|停用|不匹配|不符|过期|错误|不正确|未提供|未收到|缺[少失]|不存在|不可用|失败|无法/,
+);
+const NOT_ALLOWED = anyOf(
+  /unsupported (?:countr|region|territor|location)|permission/,
+  /not (?:authorized|entitled|open|activated|enabled)|has not (?:been used|activated|enabled)/,
+  /access (?:is |was )?denied|no access|don.?t have access|not have access|must be verified/,
+  /(?:enable|requires?) billing|only (?:available|authorized|allowed) (?:for|to)/,
+  /has been (?:disabled|paused|suspended|banned|blocked|restricted)|\b(?:allow|white)-?list/,
+  /(?:country|region|territory|location)[^.。]{0,40}not (?:supported|available|allowed)|(?:实名|企业|个人)认证/,
+  /白名单|无权|权限|未开[通放]|暂未开放|\b(?:account|user)\b[^.。]{0,20}\b(?:locked|frozen)\b|封禁|禁用/,
+  /账[户号][^。]{0,8}(?:锁定|冻结)|不在[^。]{0,12}列表|地区/,
+);
 
-const REDUCE = /(?:reduce|must be reduced|shorten)/i;
-const hasAskedTooMuchAtOnce = (words: string) => /request too large/i.test(words) && REDUCE.test(words);
+const hasAskedTooMuchAtOnce = (words: string) => /request too large/i.test(words) && /reduce|shorten/i.test(words);
 
 /**
  * Whoever names a time when it goes on does not ask for money, even where a sentence about plans and billing follows. So
@@ -118,8 +203,8 @@ const inWords = (code: string): string => apart(code).replace(/[._-]+/g, " ");
 
 /** Undefined where nothing tells. */
 export function kindOfFailure({ status, words, codes = [], restMs = 0 }: Said): FailureKind | undefined {
-  const account = accountRefusalIn(words);
-  if (account) return account.code === "account_signed_out" ? "signed-out" : "no-credits";
+  const account = accountFailureIn(words);
+  if (account) return account;
   if (status === 504 || status === 524) return "given-up";
   if (status === 402 && !CONTENT_REFUSED.test(words)) return "no-money";
   const ofCodes = () => kindIn({ status, words: codes.map(inWords).join("; "), restMs });

@@ -6,6 +6,7 @@ import { isPage } from "../foreign-text";
 import { askedRest } from "./asked-rest";
 import { readSaid } from "./said";
 
+export { excerpt } from "./said";
 export { hasGivenUp, isFailure } from "./is-failure";
 
 /** Addresses are full of words that mean something else, and so are the names that requests get. */

@@ -40,6 +40,7 @@ const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> 
     [429, error("You exceeded your current token quota: 0, please check your account balance")],
     [401, error("该令牌额度已用尽 TokenStatusExhausted[sk-abc***def]")],
     [403, error("预扣费额度失败, 用户剩余额度: ¥0.031")],
+    [400, error("Third-party apps now draw from your extra usage, not your plan limits. Add more and keep going.")],
     [200, { base_resp: { status_code: 1008, status_msg: "insufficient balance" } }],
     [429, error("您的GLM Coding Plan套餐已到期，暂无法使用，恢复使用请前往官网续费。", "", "1309")],
   ],
@@ -52,6 +53,7 @@ const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> 
     [403, error("This API method requires billing to be enabled. Please enable billing on project #1 then retry.")],
     [403, error("only available for Coding Agents such as Claude Code", "access_terminated_error")],
     [429, error("您的账户已被锁定，请联系客服解锁。")],
+    [401, error("You have insufficient permissions. If you use a restricted API key, check that it has the scopes.")],
   ],
   "not-found": [
     [503, error("当前分组 default 下对于模型 gpt-6 无可用渠道", "new_api_error", "model_not_found")],
@@ -76,10 +78,14 @@ const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> 
     [403, { code: "The caller does not have permission", error: "Content violates usage guidelines. API key ID: x" }],
     [400, error("Input data may contain inappropriate content.", "data_inspection_failed")],
     [400, error("user sensitive words detected")],
+    [400, error("输入包含违禁词")],
   ],
   "signed-out": [[401, error(ACCOUNT_SIGNED_OUT)]],
   "no-credits": [[402, error(`${OUT_OF_CREDITS}：预扣费失败：平台额度不足`)]],
-  "bad-request": [[400, error("Invalid schema for function 'look': array schema missing items.")]],
+  "bad-request": [
+    [400, error("Invalid schema for function 'look': array schema missing items.")],
+    [400, error("参数名大小写敏感，思考预算不足 1024")],
+  ],
 };
 const cases = Object.entries(MEANINGS).flatMap(([kind, all]) => all.map(([status, said]) => [kind, status, said]));
 

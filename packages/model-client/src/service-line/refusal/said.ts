@@ -42,6 +42,9 @@ export function readSaid(text: string): Said {
   };
 }
 
+/** The part of any answer that a person can read. */
+export const excerpt = (text: string, length: number): string => (readSaid(text).words || plain(text)).slice(0, length);
+
 /**
  * Some repeat the whole conversation that they refuse, and then only the begin of it has been read. What the person has
  * said there tells nothing about the failure.
