@@ -48,8 +48,9 @@ test("a turn is taken back with its files and brought back, and a prompt is edit
   // What it has replaced can still be read.
   await button("笔记.md 的其他版本").click();
   await page.getByRole("menuitem", { name: "打开回退前的版本" }).click();
-  await button("完成").click();
+  // Who goes on before it is there finds it behind what they look at.
   await page.getByText("改过的", { exact: true }).waitFor();
+  await button("完成").click();
   await expect.poll(() => prompts.count()).toBe(1);
 
   await button("撤销").click();

@@ -73,8 +73,9 @@ test.each<[string, string, SeenChange[], whose: string]>([
   ["a document that is open", "make", [changeOf("a.docx", { isOpen: true })], "doubtful"],
   ["which the command converts", "convert a.csv", [changeOf("a.xlsx", { isOpen: true })], "agent's"],
   ["the mark that it is open", "make", [changeOf("+~$a.docx")], "another's"],
-  ["another branch", "make", ["a", "b", "c"].map((name) => changeOf(name, { isByGit: true })), "doubtful"],
-  ["that the command has fetched", "git pull", [changeOf("a", { isByGit: true })], "agent's"],
+  ["another branch", "make", ["a", "b", "c"].map((name) => changeOf(name, { isByGit: "surely" })), "doubtful"],
+  ["that the command has fetched", "git pull", [changeOf("a.md", { isByGit: "surely", ...late })], "agent's"],
+  ["or may have", "git stash", [changeOf("a.md", { isByGit: "perhaps", ...late })], "doubtful"],
   ["the list of packages, after a long installation", "npm i a", [changeOf("package.json", late)], "agent's"],
 ])("%s (%s)", async (_, line, changes, whose) => {
   expect(judge(changes, { during: [await callOf(line)] })).toEqual(changes.map(() => whose));

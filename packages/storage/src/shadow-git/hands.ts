@@ -88,6 +88,7 @@ export function handsIn({ sightings, inHand }: TurnEvidence) {
     if (own.every((call) => call.command?.mayOnlyRead && closenessOf(call, change.absolutePath) === 0)) return true;
     if ((change.isOpen && isDocument(change.path)) || own.every(({ file }) => file)) return true;
     if (change.isByGit && !own.some(({ command }) => command?.speaksOfGit)) return true;
+    if (change.isByGit === "surely") return false;
     const isForeign = change.overtaken !== undefined || change.isAged === true || isOneOfFew(change);
     const mayBeServed = own.some(({ command }) => command?.worksUncounted);
     if (!change.hasMoved && (isForeign || !mayBeServed) && own.every((call) => hasNotWritten(call, change)))

@@ -23,6 +23,7 @@ const MOST_COMPARED = 2_000_000;
 
 /** By what it holds, where a content can be read: on the disk, or in the repository. */
 type Contents = Map<string, { path?: string }>;
+type Held = [sha: string, place: { path?: string }];
 
 interface TakenBack {
   records: readonly TurnAttribution[];
@@ -93,15 +94,13 @@ function lookForLastCopies({ records, files, putAside = [] }: TakenBack, tools: 
     return contents;
   }
 
-  /** Takes out of `pieces` what will be there. What has come since the turns is looked at first: there it most likely is. */
-  async function strike(pieces: Set<string>, contents: Contents, old: ReadonlySet<string>): Promise<void> {
-    const inLines = pieces.size * contents.size < MOST_COMPARED;
-    const isNew = ([sha]: [string, unknown]) => Number(!old.has(sha));
-    const inOrder = [...contents].sort((one, other) => isNew(other) - isNew(one));
-    for (let place = 0; place < inOrder.length && pieces.size > 0; place += READ_AT_ONCE) {
-      const some = inOrder.slice(place, place + READ_AT_ONCE);
-      const stored = some.flatMap(([sha, { path }]) => (path === undefined ? sha : []));
-      await scratch.extract([...(await store.sizesOf(stored)).keys()]);
+  /** Takes out of `pieces` what will be there. */
+  async function strike(pieces: Set<string>, contents: readonly Held[], inLines: boolean): Promise<void> {
+    if (pieces.size === 0) return;
+    const stored = await store.sizesOf(contents.flatMap(([sha, { path }]) => (path === undefined ? sha : [])));
+    for (let place = 0; place < contents.length; place += READ_AT_ONCE) {
+      const some = contents.slice(place, place + READ_AT_ONCE);
+      await scratch.extract(some.flatMap(([sha]) => (stored.has(sha) ? sha : [])));
       for (const [sha, { path }] of some) {
         const bytes = path !== undefined ? bytesAt(path) : scratch.has(sha) ? scratch.read(sha) : undefined;
         const text = bytes && bytes.length <= LONGEST_TEXT ? textOf(bytes) : undefined;
@@ -149,6 +148,12 @@ function lookForLastCopies({ records, files, putAside = [] }: TakenBack, tools: 
         return known.get(sha)!.filter((piece) => !before.has(piece));
       }),
     );
+    // What has come since the turns most likely holds it, and is mostly much less than all that goes back.
+    const old = new Set(others.map(({ sha }) => sha));
+    const { since = [], before = [] } = Object.groupBy(contents, ([sha]) => (old.has(sha) ? "before" : "since"));
+    if (since.length < changing.length) await strike(pieces, since, false);
+    if (pieces.size === 0) return new Set();
+
     const inLines = pieces.size * changing.length < MOST_COMPARED;
     const holders = changing.map((file) => ({
       file,
@@ -156,7 +161,7 @@ function lookForLastCopies({ records, files, putAside = [] }: TakenBack, tools: 
       hasNameOfOriginal: hasNameOfOriginal(file),
     }));
     const atStake = new Set(holders.flatMap(({ holds }) => [...holds]));
-    await strike(atStake, contents, new Set(others.map(({ sha }) => sha)));
+    await strike(atStake, [...since, ...before], atStake.size * contents.size < MOST_COMPARED);
     return fewThatHold(atStake, holders);
   };
 }

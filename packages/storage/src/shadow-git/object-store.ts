@@ -321,12 +321,17 @@ export async function openObjectStore(git: Git | undefined, { repoDir, tempDir, 
       const damaged = new Set<string>();
       const held = new Map<string, Buffer>();
       let room = HELD_BYTES;
-      const isThere = (sha: string) => held.has(sha) || existsSync(fileOf(sha));
+      const asFiles = new Set<string>();
+      const isThere = (sha: string) => held.has(sha) || asFiles.has(sha);
       function put(sha: string, bytes: Buffer): void {
-        if (held.has(sha)) return;
-        if (bytes.length > room) return writeFileSync(fileOf(sha), bytes, { mode: 0o600 });
-        room -= bytes.length;
-        held.set(sha, bytes);
+        if (isThere(sha)) return;
+        if (bytes.length <= room) {
+          room -= bytes.length;
+          held.set(sha, bytes);
+        } else {
+          writeFileSync(fileOf(sha), bytes, { mode: 0o600 });
+          asFiles.add(sha);
+        }
       }
 
       /** What is damaged or too much is left out. */
@@ -376,15 +381,17 @@ export async function openObjectStore(git: Git | undefined, { repoDir, tempDir, 
           const place = { workTree: folder, indexFile: join(folder, `index-${randomUUID()}`) };
           const input = wanted.map((sha) => `100644 ${sha}\t${sha}\n`).join("");
           await run(["update-index", "--add", "--index-info"], { ...place, input });
-          try {
-            await run(["checkout-index", "--all"], place);
-          } catch (error) {
-            // Git names the first content that it cannot read, and ends there.
-            const bad = wanted.filter((sha) => (error as Error).message.includes(sha));
-            if (bad.length === 0) throw error;
-            for (const sha of bad) damaged.add(sha);
-            await this.extract(wanted);
-          }
+          const failure = await run(["checkout-index", "--all"], place).then(
+            () => undefined,
+            (error: Error) => error,
+          );
+          for (const sha of wanted) if (existsSync(fileOf(sha))) asFiles.add(sha);
+          if (!failure) return;
+          // Git names the first content that it cannot read, and ends there.
+          const bad = wanted.filter((sha) => failure.message.includes(sha));
+          if (bad.length === 0) throw failure;
+          for (const sha of bad) damaged.add(sha);
+          await this.extract(wanted);
         },
         end: () => clear(folder),
       };

@@ -64,7 +64,7 @@ export interface SeenChange extends FileStep {
   /** The file's program had it open, now or at the look before. */
   isOpen?: boolean;
   /** Git has put other files into the root: another branch, or what was pulled. */
-  isByGit?: boolean;
+  isByGit?: "surely" | "perhaps" | undefined;
   /** Another file that held the same before: in the root, or absolute outside all roots. */
   copyOf?: string;
 }

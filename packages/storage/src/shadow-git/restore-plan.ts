@@ -1,7 +1,7 @@
 /** The one classification: what taking turns back makes of each file. A preview shows it, and a restore carries it out. */
 import { createHash } from "node:crypto";
 import { lstatSync, readdirSync, type Stats } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { anySpelling, errorCode, isLink, LINK_MODE, listedPath, onDisk, readLink } from "../files";
 import { withoutLosses } from "./last-copies";
@@ -39,6 +39,7 @@ export interface PlanningTools {
 const LEFT_BEHIND: Outcome = { action: "skip", reason: "missing-root", detail: "改动发生在项目原来的文件夹里" };
 const MAX_MERGE_BYTES = 4 * 1024 ** 2;
 const MAX_TRIED_BYTES = 64 * 1024 ** 2;
+const MOST_TRIED = 2000;
 const SKIP_REASONS: Readonly<Record<string, string>> = {
   symlink: "符号链接",
   "not-regular-file": "不是普通文件",
@@ -69,12 +70,13 @@ export async function planRestore({ records, except, including, putAside }: Rest
   const steps = records.flatMap(({ changes }) => changes).flatMap(allStepsOf);
   const shas = steps.flatMap(({ before, after }) => [before?.sha, after?.sha]).filter(isObjectId);
   const sizes = await tools.store.sizesOf([...new Set(shas)]);
+  const reversing = { ...tools, sizes, folders: new Map() };
   const spared = new Set(except);
   const namesakes = Map.groupBy(files.keys(), anySpelling);
   const groups = groupsOf(records);
   const included = new Set(including?.map((path) => groups.get(path)));
 
-  await extractForMerges(files, { ...tools, sizes });
+  await extractForMerges(files, reversing);
   const renames = new Map([...formerNames].map(([now, former]) => [former, now]));
   const planned: PlannedFile[] = [];
   for (const [path, { rootPath, changes }] of files) {
@@ -86,11 +88,13 @@ export async function planRestore({ records, except, including, putAside }: Rest
       const refusal = own.length === 0 ? notOurs(changes) : gateOf(own.at(-1)!);
       if (refusal) return { outcome: refusal };
       const hasNamesake = namesakes.get(anySpelling(path))!.length > 1;
-      target ??= rootPath ? findTarget(rootPath, relativePath, hasNamesake, tools.limits) : LEFT_BEHIND;
+      target ??= rootPath ? findTarget(rootPath, relativePath, hasNamesake, reversing) : LEFT_BEHIND;
       if ("action" in target) return { outcome: target };
-      const { outcome, wanted, isPartial } = await reverseAll(own, target, { ...tools, sizes }).catch(
-        (error: Error) => ({ outcome: keep("merge-unavailable", error.message), wanted: undefined, isPartial: true }),
-      );
+      const { outcome, wanted, isPartial } = await reverseAll(own, target, reversing).catch((error: Error) => ({
+        outcome: keep("merge-unavailable", error.message),
+        wanted: undefined,
+        isPartial: true,
+      }));
       const { found, obstacle, current } = target;
       const isBehindLink = obstacle?.otherwise.action === "skip" && outcome.action === "keep-current";
       if (wanted === undefined) return { outcome: isBehindLink ? obstacle.otherwise : outcome };
@@ -116,7 +120,7 @@ export async function planRestore({ records, except, including, putAside }: Rest
     const more = { ...found, ...(renamedTo && { renamedTo }), ...(choice && { choice }) };
     planned.push({ entry: { ...place, ...outcome, ...more }, ...(work && { work }) });
   }
-  await extractSome(planned, { ...tools, sizes });
+  await extractSome(planned, reversing);
   const readable = planned.map((file) =>
     isUnreadable(file.work, tools.scratch) ? { entry: { ...file.entry, ...UNREADABLE } } : file,
   );
@@ -135,7 +139,7 @@ export const isUnreadable = (work: PlannedFile["work"], scratch: Scratch) =>
   work?.wanted ? scratch.isDamaged(work.wanted.sha) : false;
 
 /** Of files that others have changed since. One by one, git would be started anew for each of thousands. */
-async function extractForMerges(files: ChangedFiles, { scratch, sizes, contentAt }: Reversing): Promise<void> {
+async function extractForMerges(files: ChangedFiles, { scratch, sizes, folders, contentAt }: Reversing): Promise<void> {
   const breathe = createBreather();
   const wanted = new Set<string>();
   for (const [path, { rootPath, changes }] of files) {
@@ -143,7 +147,7 @@ async function extractForMerges(files: ChangedFiles, { scratch, sizes, contentAt
     const steps = changes.flatMap(allStepsOf);
     const shas = steps.flatMap(({ before, after }) => [before, after]).flatMap((version) => version?.sha ?? []);
     if (!rootPath || !steps.some(({ before }) => before)) continue;
-    const place = findPlace(rootPath, changes[0]!.path);
+    const place = findPlace(rootPath, changes[0]!.path, folders);
     const found = "action" in place ? undefined : place.found;
     if (!found?.isFile() || found.size > MAX_MERGE_BYTES) continue;
     const sha = contentAt(path, found);
@@ -157,7 +161,8 @@ async function extractForMerges(files: ChangedFiles, { scratch, sizes, contentAt
 async function extractSome(planned: readonly PlannedFile[], { scratch, sizes }: Reversing): Promise<void> {
   let room = MAX_TRIED_BYTES;
   const shas = new Set(planned.flatMap(({ work }) => work?.wanted?.sha ?? []));
-  await scratch.extract([...shas].filter((sha) => sizes.has(sha) && (room -= sizes.get(sha)!) >= 0));
+  const some = [...shas].slice(0, MOST_TRIED);
+  await scratch.extract(some.filter((sha) => sizes.has(sha) && (room -= sizes.get(sha)!) >= 0));
 }
 
 /** Files that were changed while the same commands ran belong together. */
@@ -213,32 +218,47 @@ interface Target {
   obstacle?: Obstacle;
 }
 
-/** Nothing is ever read or written through a link, nor in a repository's own folder. */
-export function findPlace(rootPath: string, relativePath: string): Outcome | Pick<Target, "found" | "obstacle"> {
+type Place = Outcome | Pick<Target, "found" | "obstacle">;
+
+/** By folder, what keeps anybody from going on to the files in it. */
+type KnownFolders = Map<string, Place | undefined>;
+
+/**
+ * Nothing is ever read or written through a link, nor in a repository's own folder. Who asks for thousands of places at
+ * once keeps the folders.
+ */
+export function findPlace(rootPath: string, relativePath: string, known: KnownFolders = new Map()): Place {
   const steps = relativePath.split(process.platform === "win32" ? /[/\\]/ : "/");
   if (steps.some((name) => /^\.{0,2}$/.test(name) || isIgnoredName(name))) return skip("unsafe-path");
-  if (rootStatusOf(rootPath) !== "ok") return skip("missing-root");
+  const path = join(rootPath, relativePath);
+  const folder = dirname(path);
   try {
-    let path = rootPath;
-    for (const name of steps.slice(0, -1)) {
-      const stats = lstatSync(onDisk((path = join(path, name))));
-      const obstacle = (otherwise: Outcome) => ({ obstacle: { files: [path], otherwise } });
-      if (stats.isSymbolicLink()) return obstacle(skip("unsafe-path", "路径经过符号链接"));
-      if (!stats.isDirectory()) return obstacle(keep("current-unreadable", "所在文件夹的位置上已有同名文件"));
-    }
-    return { found: lstatSync(onDisk(join(rootPath, relativePath))) };
+    if (!known.has(folder)) known.set(folder, barrierOn(rootPath, steps.slice(0, -1)));
+    return known.get(folder) ?? { found: lstatSync(onDisk(path)) };
   } catch (error) {
     return isAbsence(error) ? {} : keep("current-unreadable", `读取失败：${errorCode(error)}`);
   }
+}
+
+function barrierOn(rootPath: string, folders: readonly string[]): Place | undefined {
+  if (rootStatusOf(rootPath) !== "ok") return skip("missing-root");
+  let path = rootPath;
+  for (const name of folders) {
+    const stats = lstatSync(onDisk((path = join(path, name))));
+    const obstacle = (otherwise: Outcome) => ({ obstacle: { files: [path], otherwise } });
+    if (stats.isSymbolicLink()) return obstacle(skip("unsafe-path", "路径经过符号链接"));
+    if (!stats.isDirectory()) return obstacle(keep("current-unreadable", "所在文件夹的位置上已有同名文件"));
+  }
+  return undefined;
 }
 
 function findTarget(
   rootPath: string,
   relativePath: string,
   hasNamesake: boolean,
-  limits: ShadowWalkLimits,
+  { limits, folders }: Pick<Reversing, "limits" | "folders">,
 ): Target | Outcome {
-  const place = findPlace(rootPath, relativePath);
+  const place = findPlace(rootPath, relativePath, folders);
   if ("action" in place) return place;
   if (!place.found) return { ...place, current: null };
   try {
@@ -275,7 +295,7 @@ function namesakeAt(rootPath: string, relativePath: string): Obstacle | undefine
     : { files: [listed], otherwise: keep("current-unreadable", "已有仅大小写不同的同名文件") };
 }
 
-type Reversing = PlanningTools & { sizes: ReadonlyMap<string, number> };
+type Reversing = PlanningTools & { sizes: ReadonlyMap<string, number>; folders: KnownFolders };
 
 /** Goes back step by step for as long as that is safe. `wanted` is absent when the file stays as it is. */
 async function reverseAll(changes: readonly TurnFileChange[], { current, bytes }: Target, tools: Reversing) {

@@ -82,7 +82,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
   /** Oldest first. */
   const passing = new Map<string, PassingVersion[]>();
   const replacedFiles = watchCheckouts(rootPath, git);
-  let isByGit = (_path: string) => false;
+  let likelihoodByGit: Awaited<ReturnType<typeof replacedFiles>> = () => undefined;
   /** What the look everywhere that goes on has still to take in, once it has found all files. */
   let found: Promise<[string, Stats][]> | undefined;
 
@@ -201,7 +201,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
         ...(isAged && { isAged }),
         ...newFolderAround(path),
         ...(isOpenBy(openMarks, path) && { isOpen: true }),
-        ...(!isUrgent && isByGit(path) && { isByGit: true }),
+        ...(!isUrgent && { isByGit: likelihoodByGit(path) }),
       };
       const change = { rootId, path, before, after: versionOf(entry), seenAt: Date.now(), ...when };
       changes.push(...parted(change, passing.get(path) ?? []));
@@ -278,7 +278,7 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
       // Of a project that takes long, what people write is safe before their films are.
       differing.sort(([, one], [, other]) => one.size - other.size);
       mostFileBytes = largestThatFits(sizes, limits);
-      isByGit = await replacedFiles(repositories);
+      likelihoodByGit = await replacedFiles(repositories);
       finding.resolve(differing);
       const changes = await takeIn(differing, gone, false);
       found = undefined;

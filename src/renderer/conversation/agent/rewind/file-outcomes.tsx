@@ -12,7 +12,7 @@ const groups = [
 ] as const;
 
 const keptBecause: Record<string, string> = {
-  "unconfirmed-change": "不是 Agent 改的",
+  "unconfirmed-change": "不是这个会话的 Agent 改的",
   "preexisting-file": "之前就存在，但没有旧内容的记录",
   "current-unreadable": "读不到现在的内容",
   "edited-after-turn": "Agent 新建之后又被修改过",
