@@ -5,7 +5,6 @@
 import { accountFailureIn } from "@riziro/shared/account";
 import {
   FAILURES,
-  isThinkingSignatureError,
   kindOfFailure,
   writtenFailureIn,
   type AgentErrorCode,
@@ -24,7 +23,6 @@ const RULES: readonly (readonly [AgentErrorCode, (said: string, kind: string) =>
   ["unknown_error", (said) => DISK_FULL.test(said) || PROGRAM_KILLED.test(said)],
   // A service that was not reached may have a name that looks like another sign.
   ["network_error", isUnanswered],
-  ["thinking_signature_invalid", isThinkingSignatureError],
   [
     "agent_runtime_not_found",
     (said, kind) => /agent_runtime_not_found|runtime (?:is )?not (?:installed|found)/i.test(`${kind}\n${said}`),

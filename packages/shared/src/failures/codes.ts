@@ -3,7 +3,7 @@ import { accountFailureIn } from "../account";
 import type { SDKAssistantMessage } from "../agent-messages";
 import type { RetryAttempt } from "../messages";
 import { SIGN_IN_AGAIN } from "../providers";
-import { isThinkingSignatureError } from "./foreign-thoughts";
+import { isThinkingSignatureError } from "./refused-thoughts";
 import { kindOfFailure } from "./meaning";
 import { FAILURES } from "./service-failure";
 

@@ -1,8 +1,7 @@
 export * from "./codes";
-export * from "./foreign-thoughts";
 export * from "./meaning";
-export * from "./missing-thoughts";
 export * from "./refused-content";
+export * from "./refused-thoughts";
 export * from "./service-failure";
 export * from "./too-long";
 

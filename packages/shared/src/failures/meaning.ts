@@ -4,7 +4,8 @@
  * status last.
  */
 import { accountFailureIn } from "../account";
-import { isThinkingSignatureError } from "./foreign-thoughts";
+import { anyOf } from "./any-of";
+import { isThinkingSignatureError } from "./refused-thoughts";
 import type { FailureKind } from "./service-failure";
 import { isPromptTooLong } from "./too-long";
 
@@ -17,9 +18,6 @@ interface Said {
   /** How long the service wants to be left alone. */
   restMs?: number;
 }
-
-const anyOf = (...patterns: readonly RegExp[]): RegExp =>
-  new RegExp(patterns.map(({ source }) => source).join("|"), "i");
 
 const MONEY_LACKING = anyOf(
   /\b(?:out of|used all|exceeded) (?:your |the |available |of )*(?:credits?|budget|funds)\b/,

@@ -3,19 +3,35 @@
  * gateway before it. What they have in common: one sentence names what goes to the model, how it is measured, and that
  * this is more than the model takes.
  */
+import { anyOf } from "./any-of";
 
 /** By these words alone, wherever they stand. */
-const SAYS_SO =
-  /prompt_too_long|context_length_exceeded|model_context_window_exceeded|request_too_large|reduce the length of the (?:messages|prompt|input)|range of input length/i;
+const SAYS_SO = anyOf(
+  /prompt_too_long|context_length_exceeded|model_context_window_exceeded|request_too_large/,
+  /reduce the length of the (?:messages|prompt|input)|range of input length/,
+);
 
 /** What goes to the model. */
-const ASKED =
-  /\b(?:prompts?|inputs?|context|contextwindow\w*|conversation|chat|messages?|questions?|history|request(?:ed)?|total|sequence|tokens? (?:count|ids|indices)|text tokens)\b|(?:prompt|input|context|seq|total|model)_\w+|提示词?|输入|上下文|对话|会话|历史|消息|问题|请求|总(?:长度|token)/i;
+const ASKED = anyOf(
+  /\b(?:prompts?|inputs?|context|contextwindow\w*|conversation|chat|messages?|questions?|history|request(?:ed)?|total|sequence|tokens? (?:count|ids|indices)|text tokens)\b/,
+  /(?:prompt|input|context|seq|total|model)_\w+/,
+  /提示词?|输入|上下文|对话|会话|历史|消息|问题|请求|总(?:长度|token)/,
+);
 /** What is counted in it. */
-const MEASURE =
-  /\btokens?\b|_tokens?\b|_len(?:gth)?\b|\b(?:length|long|longer|size|window|large|larger)\b|context.{0,3}limit|\bcharacters\b|长度|窗口|字数|字符|词元|[过太超]长|上下文/i;
-const TOO_MUCH =
-  /exceed|\bover(?:flow|\b)|\b(?:beyond|above)\b|limit (?:was |is |has been )?reached|\bis full\b|[<>≤≥]=? ?\d|too (?:long|large|many|big)|\b(?:longer|larger|greater|more|bigger) than\b|(?:must|should|has to|have to) (?:be|have) (?:less|fewer|smaller|at most|no more)|\b(?:should|must) be (?:in|within|between) |\b(?:maximum|max|at most|limit(?:ed)? (?:of|to|is)|up to|only|supports?)\b[^.]{0,60}\d|\bbut the\b.{0,40}\d|does not fit|doesn't fit|超[过出长限]|[过太][长多]|大于|上限|最[大长多]|不[能得可应]|仅支持|溢出/i;
+const MEASURE = anyOf(
+  /\btokens?\b|_tokens?\b|_len(?:gth)?\b|\b(?:length|long|longer|size|window|large|larger)\b|context.{0,3}limit/,
+  /\bcharacters\b/,
+  /长度|窗口|字数|字符|词元|[过太超]长|上下文/,
+);
+const TOO_MUCH = anyOf(
+  /exceed|\bover(?:flow|\b)|\b(?:beyond|above)\b|limit (?:was |is |has been )?reached|\bis full\b|[<>≤≥]=? ?\d/,
+  /too (?:long|large|many|big)|\b(?:longer|larger|greater|more|bigger) than\b/,
+  /(?:must|should|has to|have to) (?:be|have) (?:less|fewer|smaller|at most|no more)/,
+  /\b(?:should|must) be (?:in|within|between) /,
+  /\b(?:maximum|max|at most|limit(?:ed)? (?:of|to|is)|up to|only|supports?)\b[^.]{0,60}\d|\bbut the\b.{0,40}\d/,
+  /does not fit|doesn't fit/,
+  /超[过出长限]|[过太][长多]|大于|上限|最[大长多]|不[能得可应]|仅支持|溢出/,
+);
 
 /**
  * Sentences of the same kind about something else: how much may be written, asked in a minute, spent or uploaded, and how
@@ -31,8 +47,10 @@ const OF_SOMETHING_ELSE = [
 /** Of an answer's limit alone. Together with the conversation it is the conversation that has to become shorter. */
 const OF_THE_ANSWER =
   /\bmax_(?:completion_|output_|new_)?tokens\b|\b(?:completion|output|generat\w+|response|answer)\b|输出|生成|回复/i;
-const OF_BOTH =
-  /\b(?:prompt|inputs?|context|messages|total|sequence|seq|requested)\b|_(?:seq|model)_len|total_tokens|输入|上下文|提示|对话|总/i;
+const OF_BOTH = anyOf(
+  /\b(?:prompt|inputs?|context|messages|total|sequence|seq|requested)\b|_(?:seq|model)_len|total_tokens/,
+  /输入|上下文|提示|对话|总/,
+);
 
 export function isPromptTooLong(text: string): boolean {
   if (/prompt is too long/i.test(text) || SAYS_SO.test(text)) return true;
