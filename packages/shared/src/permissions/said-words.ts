@@ -56,7 +56,7 @@ const SIGNS: readonly (readonly [RegExp, string])[] = [
 ];
 const UNSURE = /[?⁇…]|\.{2,}|。{2,}|[吗么][\p{P}\s]*$/u;
 /** What comes after a yes, and takes some of it back or adds to it. */
-const TURNS = /但|可是|不过|然而|另|还|除|只|改|换|加|留|先|记得|注意|把|but|only|except|first|also/;
+const TURNS = /但|可是|不过|然而|另|还|除|只|改|换|加|留|先|记得|注意|把|照|按|but|only|except|first|also/;
 /** "1" and "第二个" name what nobody has offered. */
 const PLACES = /^[\d第个选和前后最一二两三四五六七八九十]+$/;
 /** Who agrees with a word that nobody knows here is asked once more. A longer text is for the agent. */

@@ -13,7 +13,7 @@ import { keepClear } from "../../ui/kept-clear";
 import { Composer, type ComposerHandle } from "../composer/composer";
 import { useDraft } from "../composer/draft";
 import { useShownTools } from "../composer/toolbar/shown-tools";
-import { useAnswerInWords } from "./banners/answer-in-words";
+import { returnIfEarly, useAnswerInWords } from "./banners/answer-in-words";
 import { focusBanner } from "./banners/banner-frame";
 import { RequestBanners } from "./banners/request-banners";
 import { useBinding, type BindingStatus } from "./binding";
@@ -72,9 +72,8 @@ export function AgentComposerStack({ session, isChoosingModel, onChoosingModel }
   const hasAttachments = useTrayEntries(tray).length > 0;
 
   function send(text: string): void {
-    // Files cannot go with an answer, and commands are none. A path is no command.
-    if (answer?.isMeant(text) && !hasAttachments && !/^\/[a-z][^\s/]*(?:\s|$)/.test(text)) answer.send(text);
-    else void sendDraft(store, sessionId, text);
+    if (answer?.isMeant(text)) answer.send(text);
+    else void sendDraft(store, sessionId, text, returnIfEarly(store, sessionId, draft, text));
   }
 
   const focus = () => requestAnimationFrame(() => composer.current?.focus());

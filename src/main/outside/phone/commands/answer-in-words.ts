@@ -10,8 +10,9 @@ import {
 import type { TextMessage } from "../../core";
 import type { PhonePorts } from "../ports";
 
-/** Who has written sooner has not read the request yet. */
+/** Who agrees sooner has not read the request yet. */
 const NOTICING_MS = 2000;
+const READ_FIRST = "Agent 刚刚提出一个请求，这句话没有算作回答。请看过请求，再发送一次。";
 
 export function createAnswersInWords({ runs, person, goals }: Pick<PhonePorts, "runs" | "person" | "goals">) {
   const shownAt = new Map<string, number>();
@@ -29,8 +30,7 @@ export function createAnswersInWords({ runs, person, goals }: Pick<PhonePorts, "
 
   async function topmost(sessionId: string): Promise<PersonRequest | undefined> {
     const { permissions, askUsers, exitPlans } = await person.pendingRequests();
-    const isMeant = (request: PersonRequest) =>
-      request.sessionId === sessionId && Date.now() - (shownAt.get(request.requestId) ?? 0) > NOTICING_MS;
+    const isMeant = (request: PersonRequest) => request.sessionId === sessionId;
     return permissions.find(isMeant) ?? askUsers.find(isMeant) ?? exitPlans.find(isMeant);
   }
 
@@ -51,6 +51,7 @@ export function createAnswersInWords({ runs, person, goals }: Pick<PhonePorts, "
     }
     const { requestId, runId } = request;
     const response = { requestId, sessionId, runId };
+    const isRead = Date.now() - (shownAt.get(requestId) ?? 0) > NOTICING_MS;
     if ("questions" in request) {
       const answers = [...(begun.get(requestId) ?? [])];
       answers.push(answerIn(request.questions[answers.length]!, text));
@@ -67,6 +68,7 @@ export function createAnswersInWords({ runs, person, goals }: Pick<PhonePorts, "
       const said = saidToPermission(request, text);
       if (!said) throw new Error(ASKED_BACK);
       const { isWish, ...decision } = said;
+      if (decision.behavior === "allow" && !isRead) throw new Error(READ_FIRST);
       // The agent must know what to do instead before the refusal lets it go on.
       if (isWish) {
         const manner = { interrupt: false, steers: true, beginsNone: true };
@@ -77,6 +79,7 @@ export function createAnswersInWords({ runs, person, goals }: Pick<PhonePorts, "
     }
     const said = saidToPlan(text);
     if (!said) throw new Error(ASKED_BACK);
+    if (said.action === "approve_edit" && !isRead) throw new Error(READ_FIRST);
     await person.answerPlan({ ...response, ...said });
     return true;
   };

@@ -1,47 +1,56 @@
 import type { AskUserRequest, ExitPlanModeRequest, PermissionRequest } from "@riziro/shared/messages";
-import { atom, createStore, Provider } from "jotai";
+import { createStore, Provider } from "jotai";
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { beforeEach, expect, test, vi } from "vitest";
 import { NOTICING_MS } from "../../../lib/hands";
-import { agentStateOf } from "../../../state/agents";
-import { useAnswerInWords } from "./answer-in-words";
+import { entryOf } from "../../../attachments";
+import { agentDraftsAtom, agentStateOf } from "../../../state/agents";
+import { draftAtomOf } from "../../composer/draft";
+import { agentTrayOf } from "../sending/agent-message";
+import { sendDraft } from "../sending/send-draft";
+import { returnIfEarly, useAnswerInWords } from "./answer-in-words";
 import { begunAnswerOf } from "./begun-answer";
 
-const host = vi.hoisted(() => ({ heard: [] as unknown[], isGone: false }));
+const host = vi.hoisted(() => ({ heard: [] as unknown[], isGone: false, meanwhile() {} }));
 vi.mock("../../../lib/desktop-api", () => {
   const hear =
     (name: string) =>
     async ({ behavior, userMessage, answers, action, feedback }: Record<string, unknown>) => {
+      host.meanwhile();
       if (host.isGone) throw new Error("已在别处回答");
       host.heard.push([name, behavior ?? userMessage ?? answers ?? feedback ?? action]);
     };
   const names = ["queueAgentMessage", "respondPermission", "respondAskUser", "respondExitPlanMode"];
-  return { desktopAPI: Object.fromEntries(names.map((name) => [name, hear(name)])) };
+  const placeFiles = async (_: string, files: { filename: string }[]) =>
+    files.map((file) => ({ ...file, path: "图.png" }));
+  const files = { placeFiles, forgetHeldFile: async () => {} };
+  return { desktopAPI: { ...files, ...Object.fromEntries(names.map((name) => [name, hear(name)])) } };
 });
 
+vi.mock("../../../lib/hands", async (original) => ({ ...(await original<object>()), NOTICING_MS: 20 }));
+vi.mock("../../../attachments/held-files", async (original) => ({
+  ...(await original<object>()),
+  takeEarlierFiles: async () => {},
+}));
 vi.mock("../../../state/drafts/kept-drafts", () => ({
-  openKeptDrafts: () => ({ read: async () => undefined, write() {} }),
+  openKeptDrafts: () => ({ read: async () => undefined, write() {}, follow() {} }),
 }));
 
 beforeEach(() => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-  Object.assign(host, { heard: [], isGone: false });
+  Object.assign(host, { heard: [], isGone: false, meanwhile() {} });
 });
 
 const ids = (requestId: string) => ({ requestId, sessionId: "s", runId: "run" });
 
-async function openComposer(requests: {
-  permissions?: PermissionRequest[];
-  questions?: AskUserRequest[];
-  plans?: ExitPlanModeRequest[];
-}) {
+async function openComposer(
+  requests: { permissions?: PermissionRequest[]; questions?: AskUserRequest[]; plans?: ExitPlanModeRequest[] },
+  begun = "",
+) {
   const store = createStore();
-  const written = atom("");
-  const draft = atom(
-    (get) => get(written),
-    (_, set, text: string) => set(written, text),
-  );
+  const draft = draftAtomOf(agentDraftsAtom, "s");
+  store.set(draft, begun);
   store.set(agentStateOf("s").requests, { permissions: [], questions: [], plans: [], ...requests });
   let answer: ReturnType<typeof useAnswerInWords>;
   function Composer() {
@@ -61,29 +70,42 @@ async function openComposer(requests: {
     draft,
     answer: () => answer,
     write: (text: string) => act(async () => store.set(draft, text)),
-    send: (text: string) => act(async () => answer!.send(text)),
+    /** What stands there already, or is written now that the request has been read. */
+    async send(text: string) {
+      await new Promise((resolve) => setTimeout(resolve, 2 * NOTICING_MS));
+      await act(async () => store.set(draft, text));
+      store.set(draft, "");
+      await act(async () => {
+        if (answer?.isMeant(text)) answer.send(text);
+        else await sendDraft(store, "s", text, returnIfEarly(store, "s", draft, text));
+      });
+    },
   };
 }
 
 test("words answer only what could be read before they were begun", async () => {
-  const { answer, write } = await openComposer({ plans: [ids("read") as ExitPlanModeRequest] });
-  await write("ok");
+  const { answer, write } = await openComposer({ plans: [ids("read") as ExitPlanModeRequest] }, "顺便改错字");
   expect(answer()).toBeUndefined();
-  await new Promise((resolve) => setTimeout(resolve, NOTICING_MS));
-  await write("ok，开始");
-  expect(answer()).toBeUndefined();
+  await new Promise((resolve) => setTimeout(resolve, 2 * NOTICING_MS));
   await write("");
-  await write("ok");
-  expect(answer()!.isMeant("可以")).toBe(true);
+  await write("顺便改错字");
+  expect(answer()!.placeholder).toBeDefined();
+});
+
+test("a yes that was begun before the request waits for no other one: it counts when it is sent again", async () => {
+  const { store, draft, send } = await openComposer({ plans: [ids("early") as ExitPlanModeRequest] }, "可以");
+  await send("可以");
+  expect([host.heard, store.get(draft)]).toEqual([[], "可以"]);
+  await send("可以");
+  expect(host.heard).toEqual([["respondExitPlanMode", "approve_edit"]]);
 });
 
 test("words that the agent does not get are in the composer again, before what was written since", async () => {
-  host.isGone = true;
   const plan = ids("gone") as ExitPlanModeRequest;
   const { store, draft, send } = await openComposer({ plans: [plan] });
-  const sending = send("先改第二步");
-  store.set(draft, "还有");
-  await sending;
+  host.isGone = true;
+  host.meanwhile = () => store.set(draft, "还有");
+  await send("先改第二步");
   expect(store.get(draft)).toBe("先改第二步\n\n还有");
   // The banner would send them, and leave them in the composer.
   expect(store.get(begunAnswerOf(plan, { feedback: "" })).feedback).toBe("");
@@ -107,6 +129,19 @@ test("the topmost request is answered, and what is more than a yes or no reaches
     ["respondPermission", "deny"],
     ["respondAskUser", { "要测试吗？": "要" }],
   ]);
+});
+
+test("a picture that comes with an answer is with the agent before the answer", async () => {
+  const { send } = await openComposer({ permissions: [{ ...ids("a"), toolName: "Bash" } as PermissionRequest] });
+  const picture = { id: "1", filename: "图.png", mediaType: "image/png", localPath: "held/图.png", size: 1 };
+  agentTrayOf("s").update(() => [entryOf(picture)]);
+  await send("可以");
+  await vi.waitFor(() => expect(host.heard).toHaveLength(2));
+  expect(host.heard).toEqual([
+    ["queueAgentMessage", expect.stringMatching(/图\.png[^]*可以/)],
+    ["respondPermission", "allow"],
+  ]);
+  expect(agentTrayOf("s").entries()).toEqual([]);
 });
 
 test("what was ticked and written in the request stays part of the answer", async () => {

@@ -2,41 +2,40 @@ import type { AskUserRequest, ExitPlanModeRequest, PermissionRequest } from "@ri
 import {
   ASKED_BACK,
   isReply,
+  meaningOf,
   optionsIn,
   saidToPermission,
   saidToPlan,
   type PersonRequest,
 } from "@riziro/shared/permissions";
-import { draftOfMessage, messageOfDraft } from "@riziro/shared/quotes";
-import { mentionsOf } from "@riziro/shared/waiting-messages";
-import { atom, useAtomValue, useStore } from "jotai";
-import { useEffect, useMemo, useState } from "react";
+import { messageOfDraft } from "@riziro/shared/quotes";
+import { mentionsOf, type AgentMessage } from "@riziro/shared/waiting-messages";
+import { atom, useAtomValue, useStore, type PrimitiveAtom } from "jotai";
+import { useEffect, useMemo } from "react";
 import { aloud } from "../../../lib/aloud";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { NOTICING_MS, writingSince } from "../../../lib/hands";
+import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
-import { agentStateOf, noteAsking, removeRequest } from "../../../state/agents";
-import { putBack, type DraftAtom } from "../../composer/draft";
-import { newMessage } from "../sending/agent-message";
+import { agentStateOf, noteAsking, removeRequest, type WaitingRequests } from "../../../state/agents";
+import type { DraftAtom } from "../../composer/draft";
+import { buildMessageText, releaseFiles } from "../sending/agent-message";
+import { sendDraft, type Way } from "../sending/send-draft";
 import { begunAnswerOf } from "./begun-answer";
 import { noFeedback } from "./plan-banner";
 import { answersByQuestion, answerTexts, nothingAnswered } from "./question-answers";
 
-/**
- * What is written below a request is meant as the answer: behind the turn it would wait for ever, since the turn waits for
- * the answer. Of several the topmost is answered. Below
- * a call that waits for permission people also write what comes next, which waits its turn. Undefined when nothing is asked, and for a text that was begun before
- * anybody could read that.
- */
-export function useAnswerInWords(sessionId: string, draft: DraftAtom) {
+/** By draft, for which request its words were begun. */
+const begunFors = new WeakMap<DraftAtom, PrimitiveAtom<string | undefined>>();
+function begunForOf(draft: DraftAtom): PrimitiveAtom<string | undefined> {
+  const begunFor = begunFors.get(draft) ?? atom<string>();
+  begunFors.set(draft, begunFor);
+  return begunFor;
+}
+
+function useBegunFor(draft: DraftAtom, requestId: string | undefined): PrimitiveAtom<string | undefined> {
   const store = useStore();
-  const { permissions, questions, plans } = useAtomValue(agentStateOf(sessionId).requests);
-  const request: PersonRequest | undefined = permissions[0] ?? questions[0] ?? plans[0];
-  const isWriting = useAtomValue(useMemo(() => atom((get) => get(draft) !== ""), [draft]));
-  const requestId = request?.requestId;
-  /** For which request the words in the field were begun. */
-  const [begunFor] = useState(() => atom<string>());
-  const isBegunForIt = useAtomValue(begunFor) === requestId;
+  const begunFor = begunForOf(draft);
   useEffect(() => {
     const shownAt = performance.now();
     let wasEmpty = store.get(draft) === "";
@@ -46,50 +45,99 @@ export function useAnswerInWords(sessionId: string, draft: DraftAtom) {
       wasEmpty = isEmpty;
     });
   }, [store, draft, begunFor, requestId]);
+  return begunFor;
+}
+
+const topmost = ({ permissions, questions, plans }: WaitingRequests): PersonRequest | undefined =>
+  permissions[0] ?? questions[0] ?? plans[0];
+
+/**
+ * What is written below a request is meant as the answer: behind the turn it would wait for ever, since the turn waits for
+ * the answer. Of several the topmost is answered. Below a call that waits for permission people also write what comes next,
+ * which waits its turn. Undefined when nothing is asked, and for a text that was begun before anybody could read that.
+ */
+export function useAnswerInWords(sessionId: string, draft: DraftAtom) {
+  const store = useStore();
+  const request = topmost(useAtomValue(agentStateOf(sessionId).requests));
+  const isWriting = useAtomValue(useMemo(() => atom((get) => get(draft) !== ""), [draft]));
+  const requestId = request?.requestId;
+  const begunFor = useBegunFor(draft, requestId);
+  const isBegunForIt = useAtomValue(begunFor) === requestId;
   if (!request || (isWriting && !isBegunForIt)) return undefined;
-  const [placeholder, answer] =
-    "toolName" in request
-      ? [
-          "回复“可以”或“不行”，可以接着写要怎么做；别的话排到本轮之后",
-          (text: string) => answerPermission(request, text),
-        ]
-      : "questions" in request
-        ? ["写下你的回答，发送后交给 Agent", (text: string) => answerQuestion(store, request, text)]
-        : ["写下对计划的意见，发送后交给 Agent", (text: string) => answerPlan(store, request, text)];
+
+  async function give(_: Store, __: string, message: AgentMessage): Promise<boolean> {
+    noteAsking(sessionId);
+    const taken = answer(store, request!, message).then((isOver) => {
+      if (isOver) removeRequest(store, sessionId, request!.requestId);
+      releaseFiles(message);
+    });
+    return aloud("回答没有送达 Agent", taken);
+  }
   return {
-    /** A quick hand sends before this is drawn anew. */
-    isMeant: (text: string) => store.get(begunFor) === requestId && (!("toolName" in request) || isReply(text)),
-    placeholder,
-    send(text: string): void {
-      noteAsking(sessionId);
-      const taken = answer(text).then((isOver) => isOver && removeRequest(store, sessionId, request.requestId));
-      void aloud("回答没有送达 Agent", taken).then((isTaken) => isTaken || putBack(store, draft, draftOfMessage(text)));
-    },
+    /** A quick hand sends before this is drawn anew. Files alone say nothing, and commands are none; a path is no command. */
+    isMeant: (text: string) =>
+      store.get(begunFor) === requestId &&
+      text.trim() !== "" &&
+      !/^\/[a-z][^\s/]*(?:\s|$)/.test(text) &&
+      (!("toolName" in request) || isReply(text)),
+    placeholder: placeholderBelow(request),
+    /** With the draft's files. */
+    send: (text: string) => void sendDraft(store, sessionId, text, give),
   };
 }
 
+/**
+ * A yes or no that was begun before anybody could read the request is no answer to it, and later it would answer whatever the
+ * agent asks then: it returns, and counts when it is sent once more. Undefined for other words.
+ */
+export function returnIfEarly(store: Store, sessionId: string, draft: DraftAtom, text: string): Way | undefined {
+  const requestId = topmost(store.get(agentStateOf(sessionId).requests))?.requestId;
+  if (!requestId || !["yes", "always", "no", "wait"].includes(meaningOf(text))) return undefined;
+  return async () => {
+    toast.warning("这句话比上面的请求先写，没有算作回答", { description: "请看过请求，再发送一次" });
+    setTimeout(() => store.set(begunForOf(draft), requestId), NOTICING_MS);
+    return false;
+  };
+}
+
+const placeholderBelow = (request: PersonRequest) =>
+  "toolName" in request
+    ? "回复“可以”或“不行”，可以接着写要怎么做；别的话排到本轮之后"
+    : "questions" in request
+      ? "写下你的回答，发送后交给 Agent"
+      : "写下对计划的意见，发送后交给 Agent";
+
+/** Answers whether the request is over. */
+const answer = (store: Store, request: PersonRequest, message: AgentMessage): Promise<boolean> =>
+  "toolName" in request
+    ? answerPermission(store, request, message)
+    : "questions" in request
+      ? answerQuestion(store, request, message)
+      : answerPlan(store, request, message);
+
 const idsOf = ({ requestId, sessionId, runId }: PersonRequest) => ({ requestId, sessionId, runId });
 
-/** The three answer whether the request is over. */
-async function answerPermission(request: PermissionRequest, text: string): Promise<boolean> {
-  const said = saidToPermission(request, messageOfDraft(text));
+/** The agent must have read what is more than a yes or no before the answer lets it go on: what to do instead, and files. */
+async function tellAgent(store: Store, sessionId: string, message: AgentMessage): Promise<void> {
+  const userMessage = await buildMessageText(store, sessionId, message);
+  const manner = { interrupt: false, steers: true, beginsNone: true };
+  await desktopAPI.queueAgentMessage({ sessionId, userMessage, uuid: message.id, ...mentionsOf(message), ...manner });
+}
+
+async function answerPermission(store: Store, request: PermissionRequest, message: AgentMessage): Promise<boolean> {
+  const said = saidToPermission(request, messageOfDraft(message.text));
   if (!said) throw new Error(ASKED_BACK);
   const { isWish, ...answer } = said;
-  if (isWish) {
-    // The agent must know what to do instead before the refusal lets it go on.
-    const message = newMessage(text);
-    const words = { userMessage: messageOfDraft(text), uuid: message.id, ...mentionsOf(message) };
-    const manner = { interrupt: false, steers: true, beginsNone: true };
-    await desktopAPI.queueAgentMessage({ sessionId: request.sessionId, ...words, ...manner });
-  }
+  if (isWish || message.attachments.length > 0) await tellAgent(store, request.sessionId, message);
   await desktopAPI.respondPermission({ ...idsOf(request), ...answer });
   return true;
 }
 
 /** Answers the question that is shown. With the last one all answers go; until then the next one is shown. */
-async function answerQuestion(store: Store, request: AskUserRequest, text: string): Promise<boolean> {
+async function answerQuestion(store: Store, request: AskUserRequest, message: AgentMessage): Promise<boolean> {
   const { questions } = request;
-  const said = messageOfDraft(text);
+  const said = messageOfDraft(message.text);
+  if (message.attachments.length > 0) await tellAgent(store, request.sessionId, message);
   const begun = begunAnswerOf(request, nothingAnswered(request));
   const { answers, place } = store.get(begun);
   const { selected, customText, showCustom } = answers[place]!;
@@ -112,12 +160,13 @@ async function answerQuestion(store: Store, request: AskUserRequest, text: strin
   return true;
 }
 
-async function answerPlan(store: Store, request: ExitPlanModeRequest, text: string): Promise<boolean> {
-  const said = messageOfDraft(text);
+async function answerPlan(store: Store, request: ExitPlanModeRequest, message: AgentMessage): Promise<boolean> {
+  const said = messageOfDraft(message.text);
   const { isWriting, feedback } = store.get(begunAnswerOf(request, noFeedback));
   const begun = isWriting ? feedback.trim() : "";
   const answer = begun ? { action: "feedback" as const, feedback: `${begun}\n${said}` } : saidToPlan(said);
   if (!answer) throw new Error(ASKED_BACK);
+  if (message.attachments.length > 0) await tellAgent(store, request.sessionId, message);
   await desktopAPI.respondExitPlanMode({ ...idsOf(request), ...answer });
   return true;
 }

@@ -21,8 +21,19 @@ const attaching = new Set<{ sessionId: string; words: AgentMessage }>();
 /** No agent reads the files that wait beside such words: they stay there for the message that they belong to. */
 const isCommandWithoutFiles = (words: AgentMessage) => isGoalSubcommand(words) || isCompaction(words);
 
-/** Sends the text with the draft's files, or queues both behind a running turn. What fails returns to the composer. */
-export async function sendDraft(store: Store, sessionId: string, text: string): Promise<void> {
+/** Answers whether the message has gone. */
+export type Way = (store: Store, sessionId: string, message: AgentMessage) => Promise<boolean>;
+
+/**
+ * Sends the text with the draft's files, or queues both behind a running turn, unless they go another way. What fails returns
+ * to the composer.
+ */
+export async function sendDraft(
+  store: Store,
+  sessionId: string,
+  text: string,
+  way: Way = submitAgentMessage,
+): Promise<void> {
   const command = newMessage(text);
   if (isCommandWithoutFiles(command)) return submitOrReturn(store, sessionId, command);
 
@@ -42,11 +53,16 @@ export async function sendDraft(store: Store, sessionId: string, text: string): 
   const taken = tray.entries().filter(({ attachment }) => attachment);
   if (!text && taken.length === 0) return;
   tray.update((entries) => entries.filter((entry) => !taken.includes(entry)));
-  await submitOrReturn(store, sessionId, newMessage(text, attachmentsIn(taken)));
+  await submitOrReturn(store, sessionId, newMessage(text, attachmentsIn(taken)), way);
 }
 
-async function submitOrReturn(store: Store, sessionId: string, message: AgentMessage): Promise<void> {
-  if (!(await submitAgentMessage(store, sessionId, message))) returnToComposer(store, sessionId, message);
+async function submitOrReturn(
+  store: Store,
+  sessionId: string,
+  message: AgentMessage,
+  way: Way = submitAgentMessage,
+): Promise<void> {
+  if (!(await way(store, sessionId, message))) returnToComposer(store, sessionId, message);
 }
 
 function returnAttaching(store: Store, sessionId: string): void {
