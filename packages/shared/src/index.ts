@@ -8,4 +8,5 @@ export { nameSome } from "./name-some";
 export { shellText } from "./shell-text";
 export { shortened } from "./shortened";
 export { textsIn } from "./texts-in";
+export { timerMs } from "./timer-ms";
 export { startWatch } from "./watch";

@@ -18,7 +18,7 @@ export interface DialogProps {
   /** Buttons, the one to do next last. */
   actions?: ReactNode;
   /** Enter in a field, or a button of the type "submit". */
-  onSubmit?(): void;
+  onSubmit?(form: HTMLFormElement): void;
   /** `onClose` asks before something written is lost; otherwise such a form does so itself. */
   asksBeforeLoss?: boolean;
   /** Prevent its default to put the focus elsewhere than on the first control. */
@@ -81,9 +81,9 @@ function DialogBody({ onSubmit, actions, children }: Pick<DialogProps, "onSubmit
     </>
   );
   if (!onSubmit) return body;
-  const submit = (event: FormEvent) => {
+  const submit = (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
-    onSubmit();
+    onSubmit(event.currentTarget);
   };
   return (
     <form onSubmit={submit} className="flex min-h-0 flex-1 flex-col">

@@ -15,7 +15,12 @@ export function FormDialog({ submitLabel = "保存", canSubmit = true, isBusy, o
   return (
     <Dialog
       {...dialog}
-      onSubmit={() => canSubmit && onSubmit()}
+      onSubmit={(form) => {
+        // What cannot be read is not in the form's values: they would be those from before.
+        const unread = form.querySelector<HTMLElement>("[aria-invalid=true]");
+        if (unread) unread.focus();
+        else if (canSubmit) onSubmit();
+      }}
       actions={
         <>
           <Button onClick={() => dialog.onClose()}>取消</Button>

@@ -1,34 +1,24 @@
-import { useState } from "react";
-import { TextField } from "./text-field";
 import { readClockTime } from "./clock-time";
+import { TextField } from "./text-field";
+import { useTypedValue, type ReadText } from "./typed-value";
 
 interface TimeFieldProps {
   "aria-label": string;
   /** "HH:MM", or empty. */
   value: string;
   disabled?: boolean;
-  /** Hears of no time that is none, and of the empty text only when `isOptional`. */
+  /** Hears of the empty text only when `isOptional`. */
   onChange(time: string): void;
   isOptional?: boolean;
 }
 
-/** A time of the day, written as people write it: 9:30, 0930 or 9. */
+/** A time of the day, written as people write it: 9:30, 0930, 9 or 下午6点. */
 export function TimeField({ value, onChange, isOptional = false, ...props }: TimeFieldProps) {
-  const [written, setWritten] = useState<string | null>(null);
-  function take(): void {
-    if (written === null) return;
-    const time = written.trim() === "" && isOptional ? "" : readClockTime(written);
-    setWritten(null);
-    if (time !== undefined && time !== value) onChange(time);
+  function read(text: string): ReadText<string> {
+    const time = text.trim() === "" ? (isOptional ? "" : value) : readClockTime(text);
+    if (time === undefined) return { problem: "请写成 18:30" };
+    return { value: time === value ? undefined : time };
   }
-  return (
-    <TextField
-      {...props}
-      placeholder={isOptional ? "全天" : "09:00"}
-      maxLength={5}
-      value={written ?? value}
-      onChange={setWritten}
-      onSave={take}
-    />
-  );
+  const typed = useTypedValue({ shown: value, read, take: onChange });
+  return <TextField {...props} placeholder={isOptional ? "全天" : "09:00"} maxLength={10} {...typed} />;
 }

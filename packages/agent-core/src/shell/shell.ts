@@ -3,6 +3,7 @@ import { constants } from "node:os";
 import path from "node:path";
 import type { Readable } from "node:stream";
 import { createOutputTranslator, type OwnedProcess } from "@riziro/desktop/processes";
+import { timerMs } from "@riziro/shared";
 import type { CommandWatch, ExecutionEnv, StartedCommand } from "../contract";
 import type { ProcessScope } from "../processes";
 import { launchOf, withoutSecret, type Launch } from "./launch";
@@ -61,7 +62,7 @@ export function createShell({ scope, executionEnv, secret }: ShellPorts): Shell 
       ending ??= own.end();
     };
     const onAbort = endAs("aborted");
-    const timer = timeoutMs && timeoutMs > 0 ? setTimeout(endAs("timedOut"), timeoutMs) : undefined;
+    const timer = timeoutMs && timeoutMs > 0 ? setTimeout(endAs("timedOut"), timerMs(timeoutMs)) : undefined;
     signal?.addEventListener("abort", onAbort);
     if (signal?.aborted) onAbort();
 

@@ -1,5 +1,6 @@
 import { isUtf8 } from "node:buffer";
 import type { Readable } from "node:stream";
+import { timerMs } from "@riziro/shared";
 import { decodeCommandOutput } from "./output-text";
 import { startProcess, type OwnedProcess, type ProcessExit, type ProcessPlace } from "./start-process";
 
@@ -45,7 +46,7 @@ export async function runProcess(
   }
 
   const output = collectOutput(program, maxOutputBytes, () => interrupt("output-limit"));
-  const timer = timeoutMs === undefined ? undefined : setTimeout(interrupt, timeoutMs, "timeout");
+  const timer = timeoutMs === undefined ? undefined : setTimeout(interrupt, timerMs(timeoutMs), "timeout");
   const onAbort = () => interrupt("abort");
   signal?.addEventListener("abort", onAbort);
   if (signal?.aborted) onAbort();

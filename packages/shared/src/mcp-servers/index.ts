@@ -1,4 +1,5 @@
 import { PRODUCT_TOOL_SERVERS } from "../product-tools";
+import { timerMs } from "../timer-ms";
 
 /** The system provides it where it is needed, and nobody configures it. */
 export const HIDDEN_MCP_SERVER = "daduv-odiru";
@@ -18,3 +19,9 @@ export const isReservedMcpName = (name: string): boolean =>
 /** As people write them in files of this kind; the characters that a model can call are chosen later. */
 export const isMcpServerName = (name: unknown): name is string =>
   typeof name === "string" && name.trim() === name && /^[^\p{C}/\\]{1,64}$/u.test(name);
+
+/** How long a server may take to start, in seconds; files of other programs give milliseconds. */
+const FIRST_OF_MS = 1000;
+export const startLimitMs = (stored: number): number => timerMs(stored < FIRST_OF_MS ? stored * 1000 : stored);
+/** As it is stored, so that it is read as the same time. */
+export const storedStartLimit = (seconds: number): number => (seconds < FIRST_OF_MS ? seconds : seconds * 1000);

@@ -1,3 +1,4 @@
+import { timerMs } from "@riziro/shared";
 import { isOpen, isRunning, type BlockedEvent, type Delegation, type DelegationRecords } from "./records";
 
 type WaitOutcome =
@@ -39,7 +40,7 @@ export function waitForDelegations(
       resolve(outcome);
     };
     const abort = () => end({ status: "interrupted" });
-    const timer = setTimeout(end, timeoutMs, { status: "timeout" } satisfies WaitOutcome);
+    const timer = setTimeout(end, timerMs(timeoutMs), { status: "timeout" } satisfies WaitOutcome);
     const ignoreChanges = records.onChange(() => end(look()));
     signal.addEventListener("abort", abort);
   });

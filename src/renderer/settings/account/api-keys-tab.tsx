@@ -5,6 +5,7 @@ import { useEffect, useState } from "react";
 import { copyText } from "../../lib/copy-text";
 import { desktopAPI } from "../../lib/desktop-api";
 import { toast } from "../../lib/toast";
+import { readTypedNumber } from "../../lib/typed-number";
 import { useAction } from "../../lib/use-action";
 import { accountAtom } from "../../state/account/account";
 import { creditsText, toQuota, toQuotaDisplayAmount } from "../../state/account/credits";
@@ -148,9 +149,8 @@ function readKeys(data: unknown): ApiKey[] | undefined {
 
 /** Null without a limit; undefined for what is no amount: a key without the limit that was meant could cost a lot. */
 function readQuota(typed: string): number | null | undefined {
-  const text = typed.trim();
-  if (!text) return null;
-  const credits = /^\d+(\.\d+)?$/.test(text) ? Number(text) : NaN;
+  if (!typed.trim()) return null;
+  const credits = readTypedNumber(typed) ?? 0;
   return credits > 0 ? toQuota(credits) : undefined;
 }
 

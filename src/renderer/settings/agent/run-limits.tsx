@@ -26,6 +26,7 @@ export function RunLimits() {
         <NumberField
           value={budget}
           most={10_000}
+          hasDecimals
           unit="美元"
           onChange={(agentMaxBudgetUsd) => void update({ agentMaxBudgetUsd }, "保存失败，请重试")}
         />

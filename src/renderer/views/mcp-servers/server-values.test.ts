@@ -33,6 +33,8 @@ test("a line that could not be stored is named, and not lost", () => {
 
 test.each([
   ["30s", 30],
+  ["３０ 秒", 30],
+  ["1800", 1_800_000],
   ["0", undefined],
   ["-5", undefined],
   ["abc", undefined],
@@ -40,6 +42,12 @@ test.each([
   expect(toMcpServerEntry({ ...emptyValues(), command: "db", timeout })).toEqual(
     program(stored ? { timeout: stored } : {}),
   );
+});
+
+test("a time to start is shown in seconds, however it is stored", () => {
+  const shown = [30, 60_000].map((timeout) => valuesOf("db", program({ timeout })).timeout);
+  expect(shown).toEqual(["30", "60"]);
+  expect(faultIn({ ...emptyValues(), timeout: "半小时" })).toContain("启动超时");
 });
 
 test("the search ignores case, and a server that nobody configures is neither shown nor counted", () => {

@@ -1,5 +1,7 @@
 /** A server as it is typed into the form, and as it is stored. */
+import { startLimitMs, storedStartLimit } from "@riziro/shared/mcp-servers";
 import type { McpServerTestResult, ShownMcpEntry } from "@riziro/shared/messages";
+import { readTypedNumber } from "../../lib/typed-number";
 
 export interface ServerValues {
   name: string;
@@ -51,7 +53,7 @@ export function valuesOf(name: string, entry: ShownMcpEntry): ServerValues {
     command: entry.command,
     args: entry.args?.join(", ") ?? "",
     env: asLines(entry.env, "="),
-    timeout: entry.timeout?.toString() ?? "",
+    timeout: entry.timeout === undefined ? "" : String(startLimitMs(entry.timeout) / 1000),
   };
 }
 
@@ -68,8 +70,14 @@ function pairsIn(text: string, separator: "=" | ":"): Pairs {
   return pairs;
 }
 
-/** Why the text could not be stored whole: a line without its separator would be lost without a word. */
-export function faultIn({ type, env, headers }: ServerValues): string | undefined {
+function secondsIn(text: string): number | undefined {
+  const seconds = readTypedNumber(text.replace(/s$/i, ""), "秒");
+  return seconds !== undefined && seconds > 0 ? seconds : undefined;
+}
+
+/** Why the text could not be stored whole, which would lose something without a word. */
+export function faultIn({ type, env, headers, timeout }: ServerValues): string | undefined {
+  if (type === "stdio" && timeout.trim() && !secondsIn(timeout)) return "启动超时要写成秒数";
   const [title, text, separator, form] =
     type === "stdio" ? ["环境变量", env, "=", "名称=值"] : ["请求头", headers, ":", "名称: 值"];
   const place = text.split("\n").findIndex((line) => line.trim() && line.trim().indexOf(separator) < 1);
@@ -101,14 +109,14 @@ export function toMcpServerEntry(
     .map((one) => one.trim())
     .filter(Boolean);
   const args = storedArgs && values.args === storedArgs.join(", ") ? storedArgs : typedArgs;
-  const timeout = Number.parseInt(values.timeout, 10);
+  const timeout = secondsIn(values.timeout);
   return {
     type: "stdio",
     ...common,
     command: values.command.trim(),
     ...unlessEmpty("args", args),
     ...unlessEmpty("env", pairsIn(values.env, "=")),
-    ...(timeout > 0 && { timeout }),
+    ...(timeout && { timeout: storedStartLimit(timeout) }),
   };
 }
 

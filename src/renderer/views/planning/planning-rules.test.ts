@@ -33,13 +33,21 @@ test.each([
 test("a day is overdue when it is over, a time when it has come", () => {
   expect([isOverdue(at(6), at(6, 23)), isOverdue(at(6), at(7))]).toEqual([false, true]);
   expect([isOverdue(at(6, 9), at(6, 8)), isOverdue(at(6, 9), at(6, 9))]).toEqual([false, true]);
-  expect(["9:30", "0930", "9", "24:00", "9:5", ""].map(readClockTime)).toEqual([
-    "09:30",
-    "09:30",
-    "09:00",
-    ...Array(3),
-  ]);
 });
+
+test.each([
+  ["9:30 0930 9：30 ９点半 上午9:30 九点三十 9:30am", "09:30"],
+  ["9 九点 9点整 早上9点", "09:00"],
+  ["18：３０ 18点30分 下午6:30 晚上六点半 6:30PM", "18:30"],
+  ["0:15 凌晨12点一刻 晚上12:15 12:15am", "00:15"],
+  ["中午12点 12pm 十二点 12。00", "12:00"],
+  ["晚上十一点四十五 23.45", "23:45"],
+  ["24:00 9:5 9:60 明天 6点7 下午 30点", undefined],
+])("%s is %s", (written, time) =>
+  expect(written.split(" ").map((each) => [each, readClockTime(each)])).toEqual(
+    written.split(" ").map((each) => [each, time]),
+  ),
+);
 
 test("days follow one another where the clocks skip midnight", () => {
   vi.stubEnv("TZ", "America/Santiago");
@@ -85,8 +93,8 @@ test("an event keeps its days while its form is changed", () => {
   expect([timed.startAt, timed.endAt]).toEqual([at(6), at(7)]);
   expect(withAllDay(timed, true).endAt).toBe(at(7));
   expect(withEnd(whole, at(8)).endAt).toBe(at(9));
-  expect(withStart(meeting, at(6, 12)).endAt).toBe(at(6, 13));
-  expect(withStart(meeting, at(6, 9)).endAt).toBe(at(6, 11));
+  expect([withStart(meeting, at(6, 12)).endAt, withStart(meeting, at(6, 9)).endAt]).toEqual([at(6, 13), at(6, 10)]);
+  expect(withStart(withEnd(whole, at(8)), at(9)).endAt).toBe(at(12));
 });
 
 test("a month has the rows that it needs", () => {

@@ -4,6 +4,7 @@
  */
 import { createHash } from "node:crypto";
 import { statSync } from "node:fs";
+import { startLimitMs } from "@riziro/shared/mcp-servers";
 import type { McpConnectionStatus, McpServerEntry } from "@riziro/shared/messages";
 import { describeMcpFailure, isUnanswered, lossOf, McpFailure } from "./failure";
 import { openConnection, type CallResult, type Connection, type ConnectionPorts } from "./open-connection";
@@ -42,10 +43,9 @@ const RECONNECTS = 2;
 
 export type McpConnections = ReturnType<typeof createMcpConnections>;
 
-/** Files of other programs give milliseconds. */
 export const connectTimeoutOf = (entry: McpServerEntry): number => {
   const timeout = entry.type === "stdio" ? entry.timeout : undefined;
-  return timeout === undefined ? CONNECT_MS : timeout < 1000 ? timeout * 1000 : timeout;
+  return timeout === undefined ? CONNECT_MS : startLimitMs(timeout);
 };
 
 const changedSince = (paths: readonly string[] = [], since: number) =>

@@ -1,4 +1,5 @@
 import { isInvitationDuration } from "@riziro/shared/core";
+import { readTypedNumber } from "../../../lib/typed-number";
 
 export const units = [
   { value: "60", label: "分钟" },
@@ -8,7 +9,7 @@ export const units = [
 
 /** Whole seconds from one minute to thirty days; half a unit counts too. */
 export function secondsOf(amount: string, unit: string): number | undefined {
-  const seconds = amount.trim() === "" ? NaN : Number(amount) * Number(unit);
+  const seconds = (readTypedNumber(amount) ?? NaN) * Number(unit);
   // 1.1 minutes are 66 seconds, whatever the computer makes of it.
   const whole = Math.round(seconds);
   return Math.abs(whole - seconds) < 1e-6 && isInvitationDuration(whole) ? whole : undefined;

@@ -1,6 +1,7 @@
 import { isPublicPort, PUBLIC_PORT_RULE } from "@riziro/shared/phone";
 import { useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { readTypedNumber } from "../../../lib/typed-number";
 import { toast } from "../../../lib/toast";
 import { Button } from "../../../ui/button";
 import { Notice } from "../../../ui/notice";
@@ -18,7 +19,7 @@ export function AddressForm({ phones: { service, busy, act } }: { phones: PhoneS
 
   function save(): void {
     if (!host.trim()) return void toast.error("请填写公网 IP 或域名");
-    const number = Number(port);
+    const number = readTypedNumber(port);
     if (!isPublicPort(number)) return void toast.error(PUBLIC_PORT_RULE);
     act({
       name: "保存公网地址",

@@ -2,6 +2,7 @@ import type { RemoteServiceStatus } from "@riziro/shared/messages";
 import { isOpenPort, PORT_RULE } from "@riziro/shared/phone";
 import { useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { readTypedNumber } from "../../../lib/typed-number";
 import { toast } from "../../../lib/toast";
 import { Button } from "../../../ui/button";
 import { SettingGroup } from "../../../ui/setting-group";
@@ -24,7 +25,7 @@ export function PortForm({ phones: { service, busy, act } }: { phones: PhoneServ
     else toast.success(texts.done);
   }
   function save(): void {
-    const port = Number(shown);
+    const port = readTypedNumber(shown);
     if (!isOpenPort(port)) return void toast.error(PORT_RULE);
     act({
       name: "保存端口",

@@ -9,6 +9,7 @@ import { minutesBefore, remindersFor, triggerOf } from "./event-reminders";
 
 const DEFAULT_LENGTH_MS = 60 * 60_000;
 const SHORTEST_MS = 30 * 60_000;
+const DAY_MS = 24 * 60 * 60_000;
 export const NO_TODO = "__none__";
 
 /** An event as its form has it. One of whole days ends with the midnight after the last of them. */
@@ -92,9 +93,9 @@ export function withAllDay(draft: CalendarEventDraft, allDay: boolean): Calendar
 
 export function withStart(draft: CalendarEventDraft, value: number): CalendarEventDraft {
   const startAt = draft.allDay ? startOfDay(value) : value;
-  const usualEnd = draft.allDay ? dayAfter(startAt) : startAt + DEFAULT_LENGTH_MS;
-  // An event that would have no length left gets the usual one.
-  return { ...draft, startAt, endAt: draft.endAt <= startAt ? usualEnd : draft.endAt };
+  const lengthMs = draft.endAt - draft.startAt;
+  const endAt = draft.allDay ? addDays(startAt, Math.round(lengthMs / DAY_MS)) : startAt + lengthMs;
+  return { ...draft, startAt, endAt };
 }
 
 export const withEnd = (draft: CalendarEventDraft, value: number): CalendarEventDraft => ({
