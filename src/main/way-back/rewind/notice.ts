@@ -67,24 +67,26 @@ function noticeOf(summary: RewindNoticeSummary): string {
   );
 }
 
-const leaveNoticeOf = ({ sessions }: RewindPorts, sessionId: string, what: string): void =>
-  sessions.news.add(sessionId, { text: lines("<workspace_rewind_notice>", what, "</workspace_rewind_notice>") });
+const inNotice = (what: string): string => lines("<workspace_rewind_notice>", what, "</workspace_rewind_notice>");
 
-/** The agent has read that the files went back, and has gone on since. */
-export const leaveNoticeOfUndo = (ports: RewindPorts, sessionId: string): void =>
-  leaveNoticeOf(
-    ports,
-    sessionId,
-    "用户撤销了刚才的文件回退：当时撤销的文件改动又回到了磁盘上，对话保持不变。请以磁盘上的当前内容为准。",
-  );
+const FILES_ARE_BACK = inNotice(
+  "用户撤销了刚才的文件回退：当时撤销的文件改动又回到了磁盘上，对话保持不变。请以磁盘上的当前内容为准。",
+);
+
+const CUT_OFF = "回退中断";
+
+/** An agent that has gone on since has read that the files went back. What an earlier try has left half done is whole now. */
+export const leaveNoticeOfUndo = ({ sessions }: RewindPorts, sessionId: string, hasGoneOn: boolean): void =>
+  sessions.news.add(sessionId, { text: "", subject: CUT_OFF }, ...(hasGoneOn ? [{ text: FILES_ARE_BACK }] : []));
 
 /** Nobody knows which of the files it had reached. */
-export const leaveNoticeOfCutOff = (ports: RewindPorts, sessionId: string): void =>
-  leaveNoticeOf(
-    ports,
-    sessionId,
-    "一次文件回退（或它的撤销）中途被打断：你改动过的文件可能有一部分已经回退，对话保持不变。请以磁盘上的当前内容为准。",
-  );
+export const leaveNoticeOfCutOff = ({ sessions }: RewindPorts, sessionId: string): void =>
+  sessions.news.add(sessionId, {
+    text: inNotice(
+      "一次文件回退（或它的撤销）中途被打断：你改动过的文件可能有一部分已经回退，对话保持不变。请以磁盘上的当前内容为准。",
+    ),
+    subject: CUT_OFF,
+  });
 
 /** Others who work with the same data leave theirs in the session's record, as earlier versions did. */
 export const createNoticeCompanion = (

@@ -106,7 +106,7 @@ export async function undoRewind(
     return fail(error);
   });
   await tellOf(ports, store, recovery, { isUndo: true, isFilesOnly });
-  if (isFilesOnly) leaveNoticeOfUndo(ports, sessionId);
+  leaveNoticeOfUndo(ports, sessionId, isFilesOnly);
   const result = {
     ...(await undoResultOf(ports, recovery, isFilesOnly)),
     ...(changedFiles.length > 0 && { changedFiles }),
