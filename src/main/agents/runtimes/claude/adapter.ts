@@ -40,16 +40,15 @@ export function createClaudeAdapter(ports: ClaudePorts): AgentRuntimeAdapter {
 
     async joinTurn(sessionId, message, { interrupt, isCurrent, onAccepted }) {
       const query = queries.get(sessionId);
-      const assertCurrent = () => {
-        if (!query?.takesInput() || isCurrent?.() === false) throw new Error("[Claude 适配器] 队列消息所属运行已失效");
+      const assertCurrent = (isStill = query?.takesInput() && isCurrent?.() !== false) => {
+        if (!isStill) throw new Error("[Claude 适配器] 队列消息所属运行已失效");
       };
       assertCurrent();
       await query!.whenReady();
       assertCurrent();
       // The library's "now" would end the current step, and "next" is read right after that.
       const priority = interrupt ? "now" : "next";
-      await query!.send(message.message.content, priority, message.uuid);
-      onAccepted?.();
+      assertCurrent(await query!.send(message.message.content, priority, message.uuid, onAccepted));
       console.info(
         `[Claude 适配器] 队列消息已注入: sessionId=${sessionId}, uuid=${message.uuid}, priority=${priority}`,
       );

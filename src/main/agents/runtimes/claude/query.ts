@@ -34,10 +34,16 @@ export interface ClaudeQuery {
   whenReady(): Promise<void>;
   takesInput(): boolean;
   /**
-   * Resolves when the reader of `messages` knows all that came before it: with "now", what it has broken off too.
-   * The program's record holds it under its uuid once the model has got it.
+   * `beforeGiven` is called when the reader of `messages` knows all that came before it: with "now", what it has broken
+   * off too. The program's record holds it under its uuid once the model has got it, and never earlier than others do.
+   * Resolves with false when the query has ended first.
    */
-  send(content: SDKUserMessage["message"]["content"], priority: "next" | "now", uuid?: string): Promise<void>;
+  send(
+    content: SDKUserMessage["message"]["content"],
+    priority: "next" | "now",
+    uuid?: string,
+    beforeGiven?: () => void,
+  ): Promise<boolean>;
   stopSubAgent(taskId: string): Promise<void>;
   abort(): void;
 }
@@ -78,7 +84,7 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
   /** The messages that no result has answered yet. The turn goes on while there are any. */
   const unanswered = new Set<string>();
   const said = { sessionId: "", prompt: "", reply: "" };
-  let sending = Promise.resolve();
+  let sending: Promise<unknown> = Promise.resolve();
   /** Settles when the reader of `messages` has heard the last of the reply that is being given. */
   let replyEnd = Promise.withResolvers<void>();
   let handle: Query | undefined;
@@ -95,18 +101,27 @@ export function startQuery(asked: AgentQueryRequest, { productVersion, extractTe
   let markReady: (isReady: boolean) => void;
   const ready = new Promise<boolean>((resolve) => (markReady = resolve));
 
-  const send: ClaudeQuery["send"] = async (content, priority, name = "") => {
+  /** The library's own "now" would do that, too, but waits for a command. */
+  async function breakOffReply(): Promise<void> {
+    const heard = replyEnd.promise;
+    await handle?.interrupt().catch(() => {});
+    await Promise.race([heard, wait(ORDERLY_END_MS, undefined, { ref: false })]);
+  }
+
+  const send: ClaudeQuery["send"] = async (content, priority, name = "", beforeGiven) => {
     const uuid = UUID.test(name) ? name : randomUUID();
     unanswered.add(uuid);
     said.prompt ||= uuid;
-    const interrupts = priority === "now" && isReplying;
     const message = { type: "user", message: { role: "user", content }, parent_tool_use_id: null, uuid };
-    sending = sending.then(async () => {
-      // The library's own "now" breaks off a reply, but waits for a command.
-      if (interrupts) await handle?.interrupt().catch(() => {});
-      if (!stop.signal.aborted) input.write({ ...message, priority: "next" });
+    const given = sending.then(async () => {
+      if (priority === "now" && isReplying) await breakOffReply();
+      if (stop.signal.aborted) return false;
+      beforeGiven?.();
+      input.write({ ...message, priority: "next" });
+      return true;
     });
-    if (interrupts) await Promise.race([replyEnd.promise, wait(ORDERLY_END_MS, undefined, { ref: false })]);
+    sending = given;
+    return given;
   };
 
   function isLastResult(result: SDKResultMessage, hasFailed: boolean): boolean {

@@ -230,14 +230,21 @@ test.each<[string, Script, boolean]>([
   const { cwd, provider, adapter, turn, lastSent } = await startClaude();
   provider.play(script, says("第二句"));
   let sent: Promise<void> | undefined;
+  // A crash must not leave it there alone.
+  const isInRecord = () =>
+    globSync(join(cwd, "../state/projects/*/*.jsonl")).some((file) =>
+      readFileSync(file, "utf8").includes("还有一件事"),
+    );
+  const onAccepted = vi.fn(isInRecord);
   const send = async () => {
     if (name.includes("command")) await vi.waitUntil(() => existsSync(join(cwd, "begun")));
-    await adapter.joinTurn(SESSION, queued("还有一件事"), { interrupt });
+    await adapter.joinTurn(SESSION, queued("还有一件事"), { interrupt, onAccepted });
   };
   const { said, results } = await turn({}, (message) => void (message.type === "assistant" && (sent ??= send())));
   await sent;
   expect(said).toEqual(["第一句", "第二句"]);
   expect(lastSent()).toContain("还有一件事");
+  expect([onAccepted.mock.results, isInRecord()]).toMatchObject([[{ value: false }], true]);
   expect(results).toMatchObject([{ subtype: "success", terminal_reason: "completed" }]);
   await expect(adapter.joinTurn(SESSION, queued("太晚了"), {})).rejects.toThrow("队列消息所属运行已失效");
 });

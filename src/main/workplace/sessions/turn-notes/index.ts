@@ -116,24 +116,19 @@ export function createTurnNotes(folder: string, lastValues: () => ReadonlyMap<st
     },
     takenBackIn: (id: string, part: "conversation" | "files") => notesOf(id).takenBack(part),
 
-    /** Before they are stored. No message is lost for the sake of a note. */
+    /** Before they are stored. It never fails: no message is lost for the sake of a note. */
     hear(id: string, messages: readonly SDKMessage[]): void {
       for (const message of messages) {
         if (message._errorCode === "content_refused") tellAgain(id);
         if (!message.uuid || !beginsTurn(message)) continue;
         lastPrompts.set(id, message.uuid);
-        try {
-          const notes = notesOf(id);
-          const changed = Object.entries(valuesOf(id, "now")).filter(([kind, value]) => {
-            if (notes.hasNoted(kind, message.uuid)) return false;
-            const last = notes.standing(kind);
-            return !last || !isDeepStrictEqual(last.value, value);
-          });
-          if (changed.length > 0)
-            note(id, { type: "turn", promptId: message.uuid, values: Object.fromEntries(changed) });
-        } catch (error) {
-          console.warn(`[Agent 会话] 未能记下本轮开始时的状态 (${id}):`, error);
-        }
+        const notes = notesOf(id);
+        const changed = Object.entries(valuesOf(id, "now")).filter(([kind, value]) => {
+          if (notes.hasNoted(kind, message.uuid)) return false;
+          const last = notes.standing(kind);
+          return !last || !isDeepStrictEqual(last.value, value);
+        });
+        if (changed.length > 0) note(id, { type: "turn", promptId: message.uuid, values: Object.fromEntries(changed) });
       }
     },
 
