@@ -102,7 +102,7 @@ test("what a service repeats of the conversation tells nothing, also when the re
 
 test("the service's own sentence comes out of whatever lies around it, and without the key", () => {
   const headers = { authorization: "Bearer sk-geheim-1234" };
-  const inner = JSON.stringify(error("Incorrect key sk-geheim-1234"));
+  const inner = JSON.stringify(error("[1000][Incorrect key sk-geheim-1234][20261231]"));
   const said = JSON.stringify({ code: 500, msg: `upstream error: ${inner}` });
   expect(readRefusal({ status: 500, headers: {} }, said, { ...request, headers }).words).toBe("Incorrect key ***");
 });

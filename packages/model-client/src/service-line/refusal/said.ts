@@ -82,4 +82,7 @@ function packedIn(text: string): object | undefined {
   return typeof value === "object" && value !== null ? value : undefined;
 }
 
-const plain = (text: string) => text.replace(/\s+/g, " ").trim();
+/** "[1310][您已达到每周使用上限][20261231]": some put a code and an id beside it. */
+const IN_BRACKETS = /^\[\d+\]\[(.+)\]\[\w+\]$/;
+
+const plain = (text: string) => text.replace(/\s+/g, " ").trim().replace(IN_BRACKETS, "$1");
