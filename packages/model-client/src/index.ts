@@ -15,6 +15,7 @@ export { protocolAdapters } from "./protocols";
 export { ollamaCatalog, type ModelCatalog } from "./protocols/catalog";
 export type { ModelMessage, ModelRequest, ModelToolDefinition, ModelToolResult } from "./protocols";
 export { serviceLine } from "./service-line";
+export { readRefusal } from "./service-line/refusal";
 export { describePage, isPage, WRONG_PROTOCOL } from "./service-line/foreign-text";
 export { modelAsked } from "./service-line/sent-text";
 export { askForTitle, askOnce, type OneShotQuestion } from "./short-questions";

@@ -56,7 +56,7 @@ export function serviceLine(http: HttpClient): HttpClient {
 }
 
 function refused(answer: HttpAnswer, text: string, request: HttpRequest): LineAnswer {
-  const refusal = readRefusal(answer, text, request);
+  const refusal = readRefusal(answer, text, keysIn(request));
   return { ...wholeAnswer(answer, refusal.status || 400, text), refusal };
 }
 
@@ -144,7 +144,7 @@ function asStream({ status, headers, body }: HttpAnswer, request: HttpRequest, l
   const head = { status, headers: { ...headers, "content-type": "text/event-stream" } };
   const translator = translatorFor(request);
   // Who has begun to answer has understood the request.
-  const refusalIn = (event: string) => new ServiceRefusal(readRefusal(head, event, request, "failing"));
+  const refusalIn = (event: string) => new ServiceRefusal(readRefusal(head, event, keysIn(request), "failing"));
   return formAnswer(head, inOneForm({ body, translator, refusalIn, model: modelAsked(request), leave }));
 }
 

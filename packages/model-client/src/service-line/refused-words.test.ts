@@ -18,7 +18,7 @@ function service(refusalOf: (body: Body) => string | undefined) {
       },
     };
     const answer = formAnswer({ status: refusal ? 400 : 200, headers: {} }, pieces);
-    return refusal ? { ...answer, refusal: readRefusal(answer, refusal, request) } : answer;
+    return refusal ? { ...answer, refusal: readRefusal(answer, refusal) } : answer;
   }
   return {
     asked,

@@ -1,6 +1,8 @@
 import { fetchPicture, type HttpClient, type ServiceAnswer } from "@riziro/desktop/network";
+import { readRefusal } from "@riziro/model-client";
 import { isRecord, parseJson } from "@riziro/shared";
 import { pictureTypeOf } from "@riziro/shared/conversations";
+import type { FailureKind } from "@riziro/shared/failures";
 
 export interface PictureFile {
   bytes: Uint8Array;
@@ -13,36 +15,41 @@ type PictureItem = Record<string, unknown>;
 /** The refusal says in its own words what the person and the model are told. */
 export class PictureRefusal extends Error {}
 
-/** Some refusals come under a status that says nothing. */
-const knownReasons: readonly [RegExp, string][] = [
-  [/safety|moderation|content.?policy|sensitive|违规|敏感/i, "图片服务不接受这个内容，请换一种说法"],
-  [/billing|quota|credit|balance|余额|欠费/i, "图片服务的余额或额度不足"],
-];
-const meanings: Readonly<Record<number, string>> = {
-  401: "API Key 不正确或已失效，请在设置的“Chat 工具”里检查",
-  402: "图片服务的余额或额度不足",
-  403: "这个账号没有生成图片的权限",
-  404: "找不到图片接口，请检查服务地址和模型名称",
-  408: "图片服务没有及时画完，请稍后重试",
-  413: "参考图太大，请换小一些的图片",
-  429: "请求过于频繁，请稍后重试",
-  504: "图片服务没有及时画完，请稍后重试",
+const SLOW = "图片服务没有及时画完，请稍后重试";
+const AWAY = "图片服务暂时不可用，请稍后重试";
+const NO_MONEY = "图片服务的余额或额度不足";
+const REFUSED = "图片服务没有接受这个请求";
+const WRONG_KEY = "API Key 不正确或已失效，请在设置的“Chat 工具”里检查";
+
+const MEANINGS: Record<FailureKind, string> = {
+  "too-fast": "请求过于频繁，请稍后重试",
+  "used-up": "图片服务的套餐用量已经用完",
+  busy: AWAY,
+  unavailable: AWAY,
+  failing: AWAY,
+  "given-up": SLOW,
+  "no-money": NO_MONEY,
+  "wrong-key": WRONG_KEY,
+  "not-allowed": "这个账号没有生成图片的权限",
+  "not-found": "找不到图片接口，请检查服务地址和模型名称",
+  "too-long": "参考图太大，请换小一些的图片",
+  "refused-content": "图片服务不接受这个内容，请换一种说法",
+  "foreign-thoughts": REFUSED,
+  "bad-request": REFUSED,
+  "login-expired": WRONG_KEY,
+  "signed-out": WRONG_KEY,
+  "no-credits": NO_MONEY,
 };
 
-function refusalIn(status: number, reason: string): string {
-  const known = knownReasons.find(([words]) => words.test(reason))?.[1] ?? meanings[status];
-  const meaning = known ?? (status >= 500 ? "图片服务暂时不可用，请稍后重试" : "图片服务没有接受这个请求");
-  return `${meaning}（${status}${reason && `：${reason}`}）`;
+function refusalIn(answer: ServiceAnswer): string {
+  const { kind, status, words } = readRefusal({ status: answer.status, headers: {} }, answer.text);
+  const meaning = status === 408 ? SLOW : MEANINGS[kind];
+  return `${meaning}（${status}${words && `：${words}`}）`;
 }
 
-export function itemIn({ isSuccess, status, text }: ServiceAnswer): PictureItem {
-  const answer = parseJson(text);
-  if (!isSuccess) {
-    const error = isRecord(answer) ? (answer["error"] ?? answer["message"]) : undefined;
-    const said = isRecord(error) ? error["message"] : error;
-    const reason = (typeof said === "string" ? said : text.replace(/<[^>]*>/g, " ")).trim().slice(0, 300);
-    throw new PictureRefusal(refusalIn(status, reason));
-  }
+export function itemIn(given: ServiceAnswer): PictureItem {
+  if (!given.isSuccess) throw new PictureRefusal(refusalIn(given));
+  const answer = parseJson(given.text);
   const items = isRecord(answer) ? answer["data"] : undefined;
   const item: unknown = Array.isArray(items) ? items[0] : undefined;
   if (!isRecord(item)) throw new PictureRefusal("图片服务未返回有效图片，本次不会扣积分。");

@@ -119,6 +119,7 @@ test.each<[Setup, RegExp]>([
   [{ settings: { apiKey: "wrong-key" } }, /^API Key 不正确.*（401：Incorrect API key: \*\*\*）$/],
   [{ failures: ["time-out"] }, /^图片服务没有及时画完/],
   [{ failures: [{ status: 400, message: "Billing hard limit has been reached" }] }, /^图片服务的余额或额度不足/],
+  [{ failures: [{ status: 429, message: "Resource has been exhausted (e.g. check quota)." }] }, /^请求过于频繁/],
   [{ failures: [{ status: 400, message: "Rejected by our safety system" }] }, /^图片服务不接受这个内容/],
   [{ settings: { baseUrl: "http://127.0.0.1:1" } }, /^图片生成失败：/],
 ])("what went wrong is said in words (%#)", async (setup, words) => {

@@ -16,7 +16,8 @@ const LONGEST_WORDS = 600;
 export function readRefusal(
   { status, headers }: Pick<HttpAnswer, "status" | "headers">,
   text: string,
-  request: HttpRequest,
+  /** Some services repeat the key that they refuse. */
+  keys: readonly string[] = [],
   /** What it is when nothing tells. */
   otherwise: FailureKind = "bad-request",
 ): ServiceFailure {
@@ -26,11 +27,10 @@ export function readRefusal(
   // The title of a page is that of whoever stands between, and a page always comes with a status.
   const meantWords = isPage(text) ? "" : said.words.replace(NO_WORDS, " ");
   const meant = { status: known, words: meantWords, codes: said.codes, restMs };
-  const words = keysIn(request).reduce(withoutKey, said.words).slice(0, LONGEST_WORDS);
+  const words = keys.reduce(withoutKey, said.words).slice(0, LONGEST_WORDS);
   return { kind: kindOfFailure(meant) ?? otherwise, status: known, words, restMs };
 }
 
-/** Some services repeat the key that they refuse. */
 export function keysIn({ url, headers = {} }: HttpRequest): string[] {
   const named = Object.entries(headers).filter(([name]) => /^(?:authorization|x-(?:goog-)?api-key)$/i.test(name));
   return [...named.map(([, key]) => key.replace(/^Bearer /i, "")), new URL(url).searchParams.get("key") ?? ""];

@@ -1,11 +1,10 @@
 import { ACCOUNT_SIGNED_OUT, OUT_OF_CREDITS } from "@riziro/shared/account";
 import type { FailureKind } from "@riziro/shared/failures";
 import { expect, test } from "vitest";
-import { isFailure, readRefusal } from ".";
+import { isFailure, keysIn, readRefusal } from ".";
 
-const request = { url: "https://a.test/v1" };
 const read = (status: number, said: unknown, headers = {}) =>
-  readRefusal({ status, headers }, typeof said === "string" ? said : JSON.stringify(said), request);
+  readRefusal({ status, headers }, typeof said === "string" ? said : JSON.stringify(said));
 const error = (message: string, type = "", code: unknown = null) => ({ error: { message, type, code } });
 
 const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> = {
@@ -101,10 +100,10 @@ test("what a service repeats of the conversation tells nothing, also when the re
 });
 
 test("the service's own sentence comes out of whatever lies around it, and without the key", () => {
-  const headers = { authorization: "Bearer sk-geheim-1234" };
+  const keys = keysIn({ url: "https://a.test/v1", headers: { authorization: "Bearer sk-geheim-1234" } });
   const inner = JSON.stringify(error("[1000][Incorrect key sk-geheim-1234][20261231]"));
   const said = JSON.stringify({ code: 500, msg: `upstream error: ${inner}` });
-  expect(readRefusal({ status: 500, headers: {} }, said, { ...request, headers }).words).toBe("Incorrect key ***");
+  expect(readRefusal({ status: 500, headers: {} }, said, keys).words).toBe("Incorrect key ***");
 });
 
 test.each([
