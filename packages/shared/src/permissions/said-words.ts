@@ -22,17 +22,17 @@ const AGREEING =
 const refused = AGREEING.replaceAll(/[^ ]+/g, "不$&");
 
 const WORDS: Readonly<Record<Kind, string>> = {
-  yes: `${AGREEING} 没问题 没有问题 没意见 没毛病 没关系 没事 没错 不要紧 太好了 按计划 照计划 按你说的 照你说的 照做 照办 放心 走起 搞起 成交 得嘞
+  yes: `${AGREEING} 没问题 没有问题 没意见 没毛病 没关系 没事 没错 不要紧 太好了 按计划 照计划 按你说的 照你说的 照做 照办 放心 走起 搞起 成交 得嘞 冇问题 巴适 克以 可已 keyi hao yse ye sounds
     都行 随便 随你 随意 无所谓 看着办 你定 你来定 你决定 你说了算 听你的
     ok okay okey oki okie yes yeah yep yup ya y k sure allow allowed approve approved accept accepted agree agreed confirm confirmed go fine alright right correct lgtm absolutely whatever`,
   always:
-    "总是 始终 一直 永远 每次 本次会话 这次会话 本会话 整个会话 以后都 今后都 不用再问 不要再问 别再问 不必再问 always",
+    "总是 始终 一直 永远 每次 本次会话 这次会话 本会话 整个会话 以后都 今后都 不用再问 不要再问 别再问 不必再问 不用问我 不用再问我 别再问我 always",
   no: `${refused} 不能 不用 不许 不必 不想 不干 不 别 甭 没 没有 没必要 禁止 拒绝 驳回 否决 否 反对 取消 放弃 作罢 中止 终止 停止 停下 停手 停 住手 打住 免了 算了 先算了 够了
     no nope nah n not dont never deny denied reject rejected refuse stop cancel abort`,
   wait: "等 等等 等下 等会 稍等 稍候 慢着 且慢 暂停 停一下 先别 先不 先不要 先停 先等等 不急 别急 再说 再看 再议 晚点 待会 待会儿 回头 想想 考虑 wait hold later yet",
-  unclear: `对了 行了 好了 是了 得了 收到 知道 了解 明白 可是 要是 只是 或是 呃 额 看情况 应该 可能 大概 也许 不一定 未必 maybe perhaps
+  unclear: `对了 行了 好了 是了 得了 收到 知道 了解 明白 可是 要是 只是 或是 呃 额 看情况 应该 可能 大概 也许 不一定 未必 maybe perhaps why what
     好不好 行不行 是不是 要不要 对不对 可不可以 能不能 可以不 不是不 没有不 并非不 不得不 别停 不停 不要停 别取消 不取消 不要取消 不反对 不拒绝`,
-  deed: "执行 运行 继续 接着 恢复 开始 操作 进行 做 干 弄 搞 动 跑 办 来 去 用 上 这样 这么 这么办 这么做 先执行 先做 先开始 先继续 先这样 这么办 这么做 do run start begin execute continue proceed resume",
+  deed: "整 执行 运行 继续 接着 恢复 开始 操作 进行 做 干 弄 搞 动 跑 办 来 去 用 上 这样 这么 这么办 这么做 先执行 先做 先开始 先继续 先这样 这么办 这么做 do run start begin execute continue proceed resume",
   aside: `的 了 吧 啊 呀 呢 哦 噢 喔 哈 嘞 啦 哒 滴 嘛 呐 哟 儿 吗 么 那 那就 就 就是 还是 请 麻烦 谢谢 多谢 感谢 辛苦 对不起 抱歉 不好意思 你 您 我 直接 现在 马上 赶紧 赶快 快 都 全 全部 一起 也 再 很 不错 绝对 千万
     一下 一次 这次 那么 这个 计划 并 自动审批 下去 工作 目标 亲 please pls thanks thank thx you it that this then now ahead on once the plan goal good`,
 };
@@ -48,6 +48,8 @@ const TRADITIONAL =
 const simplified = new Map(TRADITIONAL.match(/../g)!.map(([from = "", to = ""]) => [from, to]));
 
 const SIGNS: readonly (readonly [RegExp, string])[] = [
+  [/\bno (?:problem|worries|objection)s?\b/gu, "ok"],
+  [/不\s*ok|\bnot ok\b/gu, "不行"],
   [/\[(?:ok|强|赞|好的|耶|鼓掌)\]|[👍👌✅🆗🙆👏💯✔☑]/gu, "好"],
   [/\[(?:弱|不)\]|[👎❌🙅🚫✖⛔]/gu, "不要"],
   [/[✋⏸]/gu, "等等"],
@@ -61,6 +63,8 @@ const TURNS = /但|可是|不过|然而|另|还|除|只|改|换|加|留|先|记�
 const PLACES = /^[\d第个选和前后最一二两三四五六七八九十]+$/;
 /** Who agrees with a word that nobody knows here is asked once more. A longer text is for the agent. */
 const SHORT = 6;
+/** So short a word may be a yes of some place or a slip of the keys. */
+const TINY = /^(?:\p{Script=Han}{1,2}|[a-z]{1,3})$/u;
 
 const plainWords = (text: string): string =>
   SIGNS.reduce((all, [signs, word]) => all.replace(signs, word), text.normalize("NFKC").toLowerCase())
@@ -81,7 +85,7 @@ export function meaningOf(text: string): Meaning {
   if (rest) {
     if (PLACES.test(rest)) return "unclear";
     if (isUnsure || has("no") || rest.length > SHORT || TURNS.test(rest)) return "wish";
-    return has("wait") ? "wait" : has("yes") ? "unclear" : "wish";
+    return has("wait") ? "wait" : has("yes") || TINY.test(rest) ? "unclear" : "wish";
   }
   if (isUnsure || has("unclear")) return "unclear";
   if (has("no", "wait")) return has("yes") ? "unclear" : has("no") ? "no" : "wait";
