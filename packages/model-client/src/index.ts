@@ -17,7 +17,7 @@ export type { ModelMessage, ModelRequest, ModelToolDefinition, ModelToolResult }
 export { serviceLine } from "./service-line";
 export { readRefusal } from "./service-line/refusal";
 export { describePage, isPage, WRONG_PROTOCOL } from "./service-line/foreign-text";
-export { modelAsked } from "./service-line/sent-text";
+export { modelAsked, modelIn } from "./service-line/sent-text";
 export { askForTitle, askOnce, type OneShotQuestion } from "./short-questions";
 export type { EndReason, ModelToolCall, ReplyEvent } from "./stream/reply";
 export { streamReply } from "./stream/stream-reply";

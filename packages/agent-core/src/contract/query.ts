@@ -45,8 +45,11 @@ export interface AgentPrompts {
 
 /** The person's purse. Others may draw on it too, so it can be empty before this query has used much. */
 export interface RunAllowance {
-  /** Told of each request that the model has answered, for whatever it was: sub-agents and compactions count too. */
-  spend(usage: SDKTokenUsage, reply: { isWhole: boolean }): void;
+  /**
+   * Told of each request that the model has answered, for whatever it was: sub-agents and compactions count too. What a
+   * service takes back of its first count is less than nothing. `modelId` when it is not the turn's own model.
+   */
+  spend(usage: SDKTokenUsage, reply: { isWhole: boolean; modelId?: string }): void;
   /** Asked before the model is asked again. Then the query ends, and this is laid over its result. */
   reachedLimit(): FailedEnd | undefined;
 }

@@ -1,7 +1,6 @@
 import type { Api, Model, Usage } from "@earendil-works/pi-ai";
 import type { SDKTokenUsage } from "@riziro/shared/agent-messages";
 import { modelName, resolveModelAlias } from "@riziro/shared/models";
-import { describeProvider } from "@riziro/shared/providers";
 import { loadCatalog } from "../library/load";
 import { catalogProvidersOf, oncePerModel } from "./catalog";
 
@@ -9,7 +8,6 @@ type Price = (usage: SDKTokenUsage) => number;
 
 /** By the public prices in the library's catalog. Undefined where it has none for the model, on whichever runtime it is used. */
 export const findPrice = oncePerModel(async (provider, modelId): Promise<Price | undefined> => {
-  if (describeProvider(provider)?.isAtHome) return () => 0;
   const { getBuiltinModels, getBuiltinProviders, calculateCost } = await loadCatalog();
   const names = [modelName(modelId), resolveModelAlias(modelId)];
   const soldBy = (providers: readonly string[]) =>
@@ -19,11 +17,18 @@ export const findPrice = oncePerModel(async (provider, modelId): Promise<Price |
       // Who sells quotas says nothing of prices.
       .filter(({ id, cost }) => names.includes(modelName(id)) && cost.output > 0);
   const [own] = soldBy(catalogProvidersOf(provider));
-  const all = own ? [own] : soldBy(getBuiltinProviders()).sort((one, other) => one.cost.output - other.cost.output);
-  // Some providers sell the model at a discount, and some dearly.
-  const usual = all[Math.floor(all.length / 2)];
-  return usual && ((usage) => calculateCost(usual, libraryUsageOf(usage)).total);
+  const sellers = soldBy(getBuiltinProviders()).sort((one, other) => one.cost.output - other.cost.output);
+  const usual = own ?? median(sellers);
+  if (!usual) return undefined;
+  // The list has 0 where it does not know the price of cached tokens.
+  const { input, cacheRead, cacheWrite } = usual.cost;
+  const named = cacheRead || median(sellers.filter(({ cost }) => cost.cacheRead > 0))?.cost.cacheRead;
+  const cost = { ...usual.cost, cacheRead: Math.min(named ?? input, input), cacheWrite: cacheWrite || input };
+  return (usage) => calculateCost({ ...usual, cost }, libraryUsageOf(usage)).total;
 });
+
+/** Some providers sell the model at a discount, and some dearly. */
+const median = <Item>(sorted: readonly Item[]): Item | undefined => sorted[Math.floor(sorted.length / 2)];
 
 const libraryUsageOf = (usage: SDKTokenUsage): Usage => ({
   input: usage.input_tokens ?? 0,

@@ -32,6 +32,8 @@ interface SDKMessageDetails {
   _lateUsage?: SDKTokenUsage;
   /** With the record of an interruption: what the turn has used since its last result. */
   _usage?: SDKTokenUsage;
+  /** And what that costs. */
+  _costUsd?: number | undefined;
   /** What the agent read in the place of the person's words, where that was more than they. */
   _promptText?: string;
   /** Which round of a goal it belongs to; true when nobody counted. */

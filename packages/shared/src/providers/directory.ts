@@ -309,5 +309,14 @@ export function describeProvider(provider: string): ProviderDescription | null {
   return isProviderId(provider) ? PROVIDER_DIRECTORY[provider] : null;
 }
 
+const portHere = (address: string) => /^http:\/\/(?:localhost|127\.0\.0\.1|\[::1\]):(\d+)/i.exec(address)?.[1];
+const portsAtHome = Object.values(PROVIDER_DIRECTORY).flatMap(
+  ({ isAtHome, baseUrl }) => (isAtHome && portHere(baseUrl)) || [],
+);
+
+/** Whether the models run on the person's own machine, where they cost nothing. A gateway there may sell those of others. */
+export const runsAtHome = ({ provider, baseUrl }: { provider: string; baseUrl: string }): boolean =>
+  describeProvider(provider)?.isAtHome === true || portsAtHome.includes(portHere(baseUrl) ?? "");
+
 /** A model on the person's own machine may first have to be loaded, and says nothing meanwhile. */
 export const loadingTimeMs = (provider: string): number | undefined => describeProvider(provider)?.isAtHome && 600_000;

@@ -5,8 +5,8 @@
 import type { RunAllowance } from "@riziro/agent-core/contract";
 import { watchLimits, type FailedEnd } from "@riziro/agent-core/run-limits";
 import type { SDKResultMessage, SDKTokenUsage } from "@riziro/shared/agent-messages";
-import { describeProvider } from "@riziro/shared/providers";
-import type { FindPrice, RunsPorts } from "../ports";
+import { describeProvider, runsAtHome } from "@riziro/shared/providers";
+import type { FindPrice, RunChannel, RunsPorts } from "../ports";
 import type { TaskContext } from "../request/task-context";
 
 export type Spending = ReturnType<typeof createSpending>;
@@ -40,17 +40,18 @@ export function createSpending({ limits, findPrice, sessions }: Pick<RunsPorts, 
 
     /** For one turn. */
     openMeter(sessionId: string, tellPerson: (notice: string) => void) {
-      let price: ReturnType<FindPrice> = Promise.resolve(undefined);
+      /** Of a request, by its model; of the turn's own when it names none. */
+      let priceOf: (modelId?: string) => ReturnType<FindPrice> = () => Promise.resolve(undefined);
       let usage: SDKTokenUsage | undefined;
       let costUsd: number | undefined;
       /** False for a subscription, where single requests cost nothing. Limits hold by what these would cost others. */
       let isCharged = true;
       const allowance: RunAllowance = {
-        spend(used, { isWhole }) {
+        spend(used, { isWhole, modelId }) {
           const account = accountOf(sessionId);
           if (isWhole) account.countReply();
           usage = sumOf(usage, used);
-          void price.then((costOf) => {
+          void priceOf(modelId).then((costOf) => {
             if (!costOf) return;
             const cost = costOf(used);
             account.countCost(cost);
@@ -62,11 +63,14 @@ export function createSpending({ limits, findPrice, sessions }: Pick<RunsPorts, 
       return {
         allowance,
         /** The turn does not wait for it: the list of prices takes a while to load, and so does the first reply. */
-        lookUpPrice(provider: string, modelId: string): void {
+        lookUpPrice(channel: Pick<RunChannel, "provider" | "baseUrl">, modelId: string): void {
+          const { provider } = channel;
           isCharged = describeProvider(provider)?.group !== "plan";
           const about = `${sessionId} ${modelId}`;
-          price = findPrice(provider, modelId).catch(() => undefined);
-          void price.then((costOf) => {
+          const isFree = runsAtHome(channel);
+          priceOf = (asked = modelId) =>
+            isFree ? Promise.resolve(() => 0) : findPrice(provider, asked).catch(() => undefined);
+          void priceOf().then((costOf) => {
             if (costOf || !limits().maxBudgetUsd || toldUnpriced.has(about)) return;
             toldUnpriced.add(about);
             tellPerson(`不知道模型 ${modelId} 的价格，预算上限对它不起作用；可以在设置里限制最大轮次`);

@@ -193,7 +193,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     // First: what stands in the record now goes back to that when the turn does.
     for (const message of messagesOfRequest(request, context)) transcript.add(message);
     changeRecord(() => changesAtStart(order, sessions.getSession(sessionId) ?? session));
-    meter.lookUpPrice(order.channel.provider, modelId);
+    meter.lookUpPrice(order.channel, modelId);
     order.onAccepted();
     const source = order.source ?? "bridge";
     const triggerId = context.trigger.id;
@@ -339,8 +339,9 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
     const summary = summarizeRunOutcome(outcome, result);
     transcript.keepUnfinished();
     if (outcome.status !== "completed") {
-      const { usage: _usage } = meter.take();
-      transcript.add({ ...interruptionRecord(summary.endReasonLabel), ...(_usage && { _usage }) });
+      const { usage: _usage, total_cost_usd: _costUsd } = meter.take();
+      const figures = _usage && { _usage, _costUsd, _durationMs: Math.max(Date.now() - startedAt, 0) };
+      transcript.add({ ...interruptionRecord(summary.endReasonLabel), ...figures });
     }
     if (outcome.status === "failed") console.warn(`[Agent 服务] 运行失败: sessionId=${sessionId}; ${outcome.error}`);
     entry.finish(outcome.status, outcome.status === "failed" ? outcome.error : undefined);

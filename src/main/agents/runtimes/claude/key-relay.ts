@@ -11,7 +11,7 @@ import { pipeline } from "node:stream/promises";
 import type { AgentQueryRequest } from "@riziro/agent-core/contract";
 import { createHttpClient, createStrangers, HttpFailure, isSameSecret, readWhole } from "@riziro/desktop/network";
 import { createPatience, longestSilenceMs } from "@riziro/agent-core/patience";
-import { modelAsked, serviceLine } from "@riziro/model-client";
+import { modelAsked, modelIn, serviceLine } from "@riziro/model-client";
 import { ServiceRefusal } from "@riziro/shared/failures";
 import {
   normalizeAnthropicBaseUrl,
@@ -68,11 +68,14 @@ export async function openKeyRelay(
     lastFailure = undefined;
     const left = new AbortController();
     response.once("close", () => left.abort());
-    const answer = await http.send({
+    const asked = {
       url: root + request.url,
-      method: "POST",
+      method: "POST" as const,
       headers: { ...passedOn(request.headers), ...ownHeaders },
       body: await readWhole({ body: request }, Infinity, ""),
+    };
+    const answer = await http.send({
+      ...asked,
       signal: left.signal,
       // The program has a limit of its own for the first word. A reply that falls silent later it gives up, but one that
       // breaks off it asks for again.
@@ -80,7 +83,7 @@ export async function openKeyRelay(
       silenceTimeoutMs: longestSilenceMs(credentials.provider),
     });
     response.writeHead(answer.status, passedOn(answer.headers)).flushHeaders();
-    await pipeline(withToldFailure(answer.body, note), countRequest(allowance), response);
+    await pipeline(withToldFailure(answer.body, note), countRequest(allowance, modelIn(asked)), response);
   }
 
   /** Answers its number. */

@@ -17,7 +17,7 @@ interface StreamEvent {
 const COUNTING = /^data:.*"type":\s*"message_(?:start|delta)"/;
 
 /** The answer goes through unchanged. What it has counted is spent at once: nobody knows whether it comes to its end. */
-export function countRequest(allowance: RunAllowance): Transform {
+export function countRequest(allowance: RunAllowance, modelId: string): Transform {
   const decoder = new TextDecoder();
   let line = "";
   let counted: SDKTokenUsage = {};
@@ -25,9 +25,16 @@ export function countRequest(allowance: RunAllowance): Transform {
   function read(text: string): void {
     if (!COUNTING.test(text)) return;
     const event = parse(text.slice("data:".length));
-    const latest = { ...counted, ...countsOf(event.message?.usage ?? event.usage) };
-    const added = COUNTERS.map((counter) => [counter, Math.max((latest[counter] ?? 0) - (counted[counter] ?? 0), 0)]);
-    allowance.spend(Object.fromEntries(added) as SDKTokenUsage, { isWhole: Boolean(event.delta?.stop_reason) });
+    const usage = event.message?.usage ?? event.usage;
+    const latest = { ...counted, ...countsOf(usage) };
+    // Who finds at the end that all came from the cache says 0 for the rest, and means it.
+    const areAllCached = (latest.cache_read_input_tokens ?? 0) > (counted.cache_read_input_tokens ?? 0);
+    if (areAllCached && usage?.input_tokens === 0) latest.input_tokens = 0;
+    const added = COUNTERS.map((counter) => [counter, (latest[counter] ?? 0) - (counted[counter] ?? 0)]);
+    allowance.spend(Object.fromEntries(added) as SDKTokenUsage, {
+      isWhole: Boolean(event.delta?.stop_reason),
+      modelId,
+    });
     counted = latest;
   }
 

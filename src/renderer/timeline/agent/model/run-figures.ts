@@ -1,4 +1,4 @@
-import type { SDKMessage, SDKResultMessage } from "@riziro/shared/agent-messages";
+import { usageToldBy, type SDKMessage } from "@riziro/shared/agent-messages";
 
 /** "12.3s", and from a minute on "2m 5.0s". */
 export function formatStopwatch(milliseconds: number): string {
@@ -25,19 +25,21 @@ interface RunFigures {
 
 /** What a turn took, a line for each figure; nothing where the runtime has not said. */
 export function runFiguresOf(turnMessages: readonly SDKMessage[]): RunFigures | undefined {
-  const result = turnMessages.findLast((message): message is SDKResultMessage => message.type === "result");
-  if (typeof result?._durationMs !== "number") return undefined;
-  const duration = formatRunDuration(result._durationMs);
+  const end = turnMessages.findLast((message) => message.type === "result" || message._usage);
+  if (typeof end?._durationMs !== "number") return undefined;
+  const duration = formatRunDuration(end._durationMs);
+  const usage = usageToldBy(end);
+  const costUsd = end.type === "result" ? end.total_cost_usd : end._costUsd;
   // The runtimes count what came from the cache apart from the input.
   const counts = {
-    输入: result.usage?.input_tokens,
-    输出: result.usage?.output_tokens,
-    缓存写入: result.usage?.cache_creation_input_tokens,
-    缓存读取: result.usage?.cache_read_input_tokens,
+    输入: usage?.input_tokens,
+    输出: usage?.output_tokens,
+    缓存写入: usage?.cache_creation_input_tokens,
+    缓存读取: usage?.cache_read_input_tokens,
   };
   const lines = Object.entries(counts).flatMap(([name, count]) => (count ? `${name}: ${count.toLocaleString()}` : []));
   // Models that run here are free.
-  const cost = result.total_cost_usd ? formatCost(result.total_cost_usd) : undefined;
+  const cost = costUsd ? formatCost(costUsd) : undefined;
   return {
     gist: cost ? `${duration} · ${cost}` : duration,
     lines: [`耗时: ${duration}`, ...lines, ...(cost ? [`费用: ${cost}，按模型的公开价格估算`] : [])],

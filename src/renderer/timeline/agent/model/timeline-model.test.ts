@@ -116,6 +116,14 @@ test.each([
   expect(runFiguresOf([end])?.gist).toBe(gist);
 });
 
+test("a turn that was stopped has its figures, too", () => {
+  const end = { type: "system", _usage: { input_tokens: 5 }, _costUsd: 0.2, _durationMs: 2_000 } as SDKMessage;
+  expect(runFiguresOf([end])).toMatchObject({
+    gist: "2.0 秒 · 约 $0.20",
+    lines: ["耗时: 2.0 秒", "输入: 5", expect.any(String)],
+  });
+});
+
 test("work that a compaction has parted goes on, and an answer before one does not", () => {
   const compaction = [notice("compacting"), notice("compact_boundary")];
   const isContinued = (...before: SDKMessage[]) =>
