@@ -17,7 +17,7 @@ import { writtenByOthers } from "./written-by-others";
 
 /** Larger ones are only compared as wholes. */
 const LONGEST_TEXT = 4 * 1024 ** 2;
-const READ_AT_ONCE = 500;
+const READ_AT_ONCE = 5000;
 /** With more pieces × texts, only whole lines are compared. */
 const MOST_COMPARED = 2_000_000;
 

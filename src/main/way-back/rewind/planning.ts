@@ -32,17 +32,8 @@ export async function planRewind(
   if (!cut || resumeAt === undefined) throw new RewindError("TARGET_NOT_FOUND", "回退目标不存在或尚未加载");
 
   const runtime = normalizeAgentRuntime(session.record.agentRuntime);
-  const stashes = mode === "conversation" ? [] : await stashesTakenBy(ports, sessionId, cut.turnIds);
-  const { items: files, unrecordedTurns } =
-    mode === "conversation"
-      ? {}
-      : await turnFiles(
-          ports.captures.previewTurns,
-          sessionId,
-          cut.turnIds,
-          including,
-          await contentsPutAside(ports, sessionId, stashes),
-        );
+  const { files, unrecordedTurns, stashes } =
+    mode === "conversation" ? {} : await workOf(ports, sessionId, cut.turnIds, including);
   const capability: RewindCapability = {
     runtime,
     supportsConversation: true,
@@ -99,6 +90,15 @@ function childrenOf({ sessions }: RewindPorts, sessionId: string, going: readonl
   return sessions
     .listSessions(true)
     .filter((child) => child.parentSessionId === sessionId && child.sourceRunId && runs.has(child.sourceRunId));
+}
+
+/** What becomes of files, and what git's stash gets back. */
+async function workOf(ports: RewindPorts, id: string, turnIds: string[], including: readonly string[] | undefined) {
+  const stashes = await stashesTakenBy(ports, id, turnIds);
+  const putAside = await contentsPutAside(ports, id, stashes);
+  const { previewTurns } = ports.captures;
+  const { items: files, unrecordedTurns } = await turnFiles(previewTurns, id, turnIds, including, putAside);
+  return { files, unrecordedTurns, stashes };
 }
 
 /** What they have taken out of git's stash. What they had put aside themselves goes back with the files. */

@@ -6,20 +6,23 @@ export function createStashes({ ask, run, findGitRoots }: Repositories) {
   const commitsIn = async (root: string) =>
     (await ask(root, "log", "-g", "--format=%H", "refs/stash", "--"))?.split("\n").filter(Boolean) ?? [];
 
+  /** In the repositories at this folder, the newest first. */
+  async function stashesIn(folder: string): Promise<StashedWork[]> {
+    const found = (await findGitRoots(folder)).map(async (root) =>
+      (await commitsIn(root)).map((commit) => ({ root, commit })),
+    );
+    return (await Promise.all(found)).flat();
+  }
+
   return {
-    /** In the repositories at this folder, the newest first. */
-    async stashesIn(folder: string): Promise<StashedWork[]> {
-      const found = (await findGitRoots(folder)).map(async (root) =>
-        (await commitsIn(root)).map((commit) => ({ root, commit })),
-      );
-      return (await Promise.all(found)).flat();
-    },
+    stashesIn,
 
     /** The ids of all that is put aside in the repositories at this folder, and in these. */
     async contentsPutAside(folder: string, stashes: readonly StashedWork[] = []): Promise<string[]> {
-      const byRoot = Map.groupBy([...(await this.stashesIn(folder)), ...stashes], ({ root }) => root);
+      const byRoot = Map.groupBy([...(await stashesIn(folder)), ...stashes], ({ root }) => root);
       const listed = [...byRoot].map(([root, own]) => {
-        const [commits, bases] = ["", "^1"].map((parent) => own.map(({ commit }) => commit + parent)) as [[], []];
+        const commits = own.map(({ commit }) => commit);
+        const bases = commits.map((commit) => `${commit}^1`);
         return ask(root, "rev-list", "--objects", "--no-object-names", ...commits, "--not", ...bases, "--");
       });
       return (await Promise.all(listed)).flatMap((ids) => ids?.split("\n").filter(Boolean) ?? []);
