@@ -21,6 +21,8 @@ export interface Section {
   currency?: string;
   /** Names of days and months are in Chinese. */
   isChinese: boolean;
+  /** "e" counts the years of another calendar, which we do not know. */
+  hasOwnYears?: boolean;
 }
 
 /** Those that a file does not spell out, as they are in China. */
@@ -98,6 +100,7 @@ export function sectionsOf(code: string): readonly Section[] {
     const section = sections.at(-1)!;
     if (groups.other === ";") sections.push({ signs: [], isChinese: false });
     else if (groups.bracket !== undefined) readBracket(section, groups.bracket);
+    else if (section.hasOwnYears && /^e/i.test(groups.date ?? "")) section.signs.push({ kind: "unknown" });
     else section.signs.push(signOf(groups));
   }
   known.set(code, sections);
@@ -125,6 +128,11 @@ const conditions: Readonly<Record<string, (value: number, limit: number) => bool
   "<>": (value, limit) => value !== limit,
 };
 
+/** Years of the Republic, of an emperor. */
+const OWN_YEARS = /(404|411)$/;
+/** Before the four digits of a language stand those of its calendar; 0x13 counts by the moon. */
+const isForeignCalendar = (place: string) => ![0, 1, 2, 9, 10, 11, 12].includes((parseInt(place, 16) >> 16) & 0xff);
+
 /** Colours say nothing of the number. */
 function readBracket(section: Section, text: string): void {
   const [, numerals] = /^DBNum([123])$/i.exec(text) ?? [];
@@ -136,6 +144,8 @@ function readBracket(section: Section, text: string): void {
   else if (currency !== undefined) {
     if (currency) section.signs.push({ kind: "words", text: currency });
     if (/804$/.test(place)) section.isChinese = true;
+    if (OWN_YEARS.test(place)) section.hasOwnYears = true;
+    if (isForeignCalendar(place)) section.signs.push({ kind: "unknown" });
   } else if (comparison) {
     const border = Number(limit);
     section.condition = {

@@ -23,10 +23,13 @@ function counted(whole: string, digits: string, units: string): string {
     const group = place % 4 === 0 ? ["", "万", "亿", "兆"][place / 4]! : "";
     return (sign === "0" ? zero : digits[Number(sign)]! + (units[(place % 4) - 1] ?? "")) + group;
   });
-  return written
-    .join("")
-    .replace(new RegExp(`${zero}+`, "g"), zero)
-    .replace(new RegExp(`${zero}(?=[万亿兆])`, "g"), "")
-    .replace(/([亿兆])[万亿]/g, "$1")
-    .replace(new RegExp(`(.)${zero}$`), "$1");
+  return (
+    written
+      .join("")
+      .replace(new RegExp(`${zero}+`, "g"), zero)
+      // Of groups that are empty only a zero is said.
+      .replace(new RegExp(`([亿兆])(?:${zero}[万亿])+${zero}?`, "g"), `$1${zero}`)
+      .replace(new RegExp(`${zero}(?=[万亿兆])`, "g"), "")
+      .replace(new RegExp(`(.)${zero}$`), "$1")
+  );
 }

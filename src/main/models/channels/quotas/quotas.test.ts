@@ -68,7 +68,7 @@ test.each<[string, string, unknown, string[]]>([
         { currency: "cny", total_balance: "0" },
       ],
     },
-    ["https://relay.example/user/balance", "DeepSeek 账户余额", "DeepSeek 账户余额不可用", "账户余额 ¥0.00"],
+    ["https://relay.example/user/balance", "DeepSeek 账户余额", "DeepSeek 账户余额不可用", "账户余额 $3.00"],
   ],
   ["deepseek", "", { error: { message: `bad ${KEY}` } }, ["https://api.deepseek.com/user/balance", "bad ***"]],
   [

@@ -104,13 +104,20 @@ const deepseek: QuotaService = {
       total: numberOf(balance["total_balance"]) ?? 0,
       base: (numberOf(balance["granted_balance"]) ?? 0) + (numberOf(balance["topped_up_balance"]) ?? 0),
     }));
-    const balance =
-      balances.find(({ currency }) => currency === "CNY") ?? balances.find(({ total }) => total > 0) ?? balances[0];
+    const filled = balances.filter(({ total }) => total > 0);
+    // Whoever has only dollars does not have nothing.
+    const [balance] = (filled.length > 0 ? filled : balances).toSorted(
+      (one, other) => Number(other.currency === "CNY") - Number(one.currency === "CNY"),
+    );
     if (!balance) throw new Error("DeepSeek 未返回余额数据");
-    const { currency, total, base } = balance;
+    const { total, base } = balance;
     const remaining = base > 0 ? (total / base) * 100 : isAvailable === false ? 0 : 100;
-    const sign = currency === "CNY" ? "¥" : currency === "USD" ? "$" : `${currency} `;
-    const shown = { remainingLabel: sign + total.toFixed(2), showProgress: base > 0 };
+    const inWords = ({ currency, total }: (typeof balances)[number]) =>
+      (currency === "CNY" ? "¥" : currency === "USD" ? "$" : `${currency} `) + total.toFixed(2);
+    const shown = {
+      remainingLabel: (filled.length > 0 ? filled : [balance]).map(inWords).join(" + "),
+      showProgress: base > 0,
+    };
     return {
       planName: "DeepSeek 账户余额",
       windows: [{ ...windowOf(custom("账户余额"), remaining), ...shown }],
