@@ -25,14 +25,14 @@ const MONEY_LACKING = anyOf(
   /insufficient[ _]\w*[ _]?(?:quota|balance|credit|fund)|quota (?:is )?(?:not enough|expired)|not enough quota/,
   /\b(?:overdue|arrears|arrearage|recharge|top[- ]?up)\b|\b(?:not|no|without an?) (?:\w+ ){0,3}subscription\b/,
   /exhausted (?:its|your|the) free|(?:balance|credits?)\W{1,3}[-$¥]*0(?:\.0+)?(?!\.?\d)|payment method/,
-  /\badd (?:more )?(?:funds|credits?)\b|good standing|spend(?:ing)? (?:limit|cap)|extra usage/,
+  /\badd (?:more )?(?:funds|credits?)\b|\bdepleted\b|good standing|spend(?:ing)? (?:limit|cap)|extra usage/,
   /\b(?:insufficient|not enough|low|no|negative|unpaid|overdue|outstanding)\b[^.。]{0,30}\b(?:balance|credits?|funds?|payment|money)\b(?! (?:were|was) (?:charged|used))/,
   /\b(?:balance|credits?|funds?|payment|fee)s?\b[^.。]{0,40}\b(?:insufficient|not enough|too low|exhausted|depleted|used up|been used|run out|required|overdue|unpaid|owed|negative|failed)\b/,
   /\bbilling\b[^.。]{0,20}\blimit\b|\bbudget\b[^.。]{0,20}\b(?:exceeded|exhausted|reached)/,
   /\b(?:exceeded|exhausted|reached|over)\b[^.。]{0,20}\bbudget/,
   /\b(?:subscription|membership|plan|trial)\b[^.。]{0,30}\b(?:expired|ended|inactive|not active|unpaid|cancell?ed|lapsed)\b/,
   /\bfree (?:tier|quota|trial)[^.。]{0,40}\b(?:exhausted|used up|expired|ended)/,
-  /\b(?:not active|suspended)\b[^.。]{0,40}billing|欠费|欠款|续费|充值|资源包|计费资源|购买(?:套餐|额度|积分)/,
+  /\b(?:not active|suspended)\b[^.。]{0,40}billing|欠费|欠款|未结清|续费|充值|资源包|计费资源|购买(?:套餐|额度|积分)/,
   /(?:余额|额度|资金|配额|积分|点数?|(?<!思考)预算)[^，。,；;]{0,8}(?:不足|不够|用[尽完光]|耗尽|失败|为 ?0|已空|透支|超[限支])/,
   /(?:套餐|会员|订阅)[^，。,；;]{0,6}(?:到期|过期|失效)/,
 );
@@ -45,7 +45,7 @@ const WINDOW = anyOf(
   /\b\d+ ?h\b|小时|每[日天周月]|[今当][日天周月]|本[周月]/,
 );
 const USED_UP = anyOf(
-  /limited to \d|\bused (?:up )?all\b/,
+  /limited to \d|\bused \d+% of\b|\bused (?:up )?all\b/,
   /\b(?:limits?|quota|usage|allowance|allocation)\b[^.。]{0,60}\b(?:reached|exceeded|exhausted|used up|hit)\b/,
   /\b(?:reached|exceeded|exhausted|hit|used up)\b[^.。]{0,60}\b(?:limits?|quota|usage|allowance|allocation)\b/,
   /\bout of\b[^.。]{0,30}\b(?:quota|allowance)\b|too many [^.。]{0,60}\bper (?:day|week|month)\b/,
@@ -55,14 +55,14 @@ const USED_UP = anyOf(
 const COMES_BACK = anyOf(
   /next (?:period|cycle|billing cycle)/,
   /\b(?:resets?|refresh(?:e[sd])?|replenish(?:e[sd])?|regain access|renews?)\b[^.。]{0,30}(?:\b(?:at|on|next|after|in)\b|\d)/,
-  /(?:重置|恢复|刷新|更新)/,
+  /重置|恢复|刷新|更新|明[天日]|请于[^，。]{1,24}后/,
 );
 
 const TOO_FAST = anyOf(
   /rate.?limit|too many (?:requests|tokens|concurrent)|request rate|rate increased|slow.?down|throttl|concurren/,
   /\b[rtq]p[ms]\b|\btpd\b|per (?:min(?:ute)?|second|hour|day)\b|requests? (?:list|limit)/,
   /resource.{0,10}exhausted|quota.{0,12}exceeded|exceeded.{0,20}quota|\bover ?flow error\b/,
-  /频率|频繁|[太过]快|限[流频速]|并发|速率|请求(?:数|次数)?[^。]{0,6}(?:限制|限额|上限|超限)|每(?:分钟|秒)|分钟内/,
+  /频[率繁次]|[太过]快|限[流频速]|并发|速率|请求(?:数|次数)?[^。]{0,6}(?:限制|限额|上限|超限)|每(?:分钟|秒)|分钟内/,
 );
 
 const BUSY = anyOf(
@@ -70,7 +70,7 @@ const BUSY = anyOf(
   /no (?:healthy|available) (?:upstream|instance|server)|no instances available/,
   /temporar\w+ (?:un|rate|over|not)|currently unavailable|service (?:is )?(?:temporarily )?unavailable/,
   /insufficient.system.resource\b/,
-  /饱和|繁忙|服务忙|负载[^，。]{0,6}(?:过高|已满|较高|上限)|访问量[过较]大|请求量较大|(?:容量|资源)(?:不足|紧张)|拥[挤堵]|排队/,
+  /饱和|繁忙|服务忙|负载[^，。]{0,6}(?:[过较][高大]|已满|上限)|访问量[过较]大|请求量较大|(?:容量|资源)(?:不足|紧张)|拥[挤堵]|排队/,
 );
 /** Of these words alone only whoever has failed by itself means that it may pass. */
 const MAY_PASS = anyOf(
@@ -82,7 +82,7 @@ const MAY_PASS = anyOf(
 
 const CONTENT_REFUSED = anyOf(
   /content.{0,3}(?:filter|polic|management|moderat|safety)|prohibited[_ ]content|data.?inspection/,
-  /(?:inappropriate|sensitive|unsafe|harmful|prohibited) (?:\w+ )?(?:content|information|words?)/,
+  /(?:inappropriate|sensitive|unsafe|harmful|prohibited|risk) (?:\w+ )?(?:content|information|words?)/,
   /sensitive (?:content )?detected|new_sensitive|\brisky\b|risk detect/,
   /content (?:exists risk|violates|may violate)|considered high risk|\bsafety\b/,
   /\b(?:hate|violence|sexual|self-harm|harassment)\b|(?:usage|acceptable use) (?:polic|guideline)/,
@@ -92,7 +92,7 @@ const CONTENT_REFUSED = anyOf(
   /(?:finish_reason|stopped with|stop_reason): (?:content_filter|sensitive|refusal|(?:image_)?safety|blocklist|spii|guardrail|recitation)/,
   /guardrail|jailbreak|trust (?:&|and) safety/,
   /安全(?:策略|规则|审核)|(?:violat|breach)\w* [^.。]{0,40}(?:laws?|polic|guideline|terms|rules)|内容(?:安全|合规|过滤)/,
-  /不合规|审核(?:未|没有|不)通过|(?:内容|输入|输出|提示词)[^。]{0,8}(?:审核|不安全)|(?<!大小写)敏感/,
+  /不合规|法律法规|安全词|community (?:standard|guideline)|审核(?:未|没有|不)通过|(?:内容|输入|输出|提示词)[^。]{0,8}(?:审核|不安全)|(?<!大小写)敏感/,
   /违[规禁法]|涉[黄政暴恐]|风险(?:内容|信息)|风控|不(?:适宜|当|良|合适|安全)的?内容/,
 );
 
@@ -118,14 +118,14 @@ const KEY = anyOf(
   /api[ _-]?key|secret[ _-]?key|x-api-key|access.?token|security token/,
   /\btoken (?:is |was )?(?:invalid|expired|not found)|invalid (?:\w+ ){0,2}token|subscription key/,
   /credentials?\b|authenticat\w+|authorization\b|unauthenticated|unauthorized|signature|\blogin\b/,
-  /iam certification|api ?key|\bsecret\b|\bapp_?(?:id|key)\b|\byour key\b|\bkey ?(?:无效|错误|不正确|已?过期)/,
+  /iam certification|api ?key|\bsecret\b|\bapp_?(?:id|key)\b|\byour key\b|\b(?:key|token) ?(?:无效|错误|不正确|已?过期|校验)/,
   /令牌|密钥|鉴权|身份验证|(?<!实名|企业|个人)认证/,
 );
 const KEY_WRONG = anyOf(
   /incorrect|invalid|expired|missing|wrong|not valid|leaked|revoked|fail/,
   /not (?:found|match|provided|authenticated|recogni[sz]ed)|does not match/,
   /no (?:auth|api|cookie|credential|longer)|required|malformed|unauthorized|unauthenticated|unregistered/,
-  /please carry|must (?:provide|pass|include)|deleted|disabled/,
+  /please carry|n't provide|must (?:provide|pass|include)|deleted|disabled/,
   /无效|非法|不合法|停用|不匹配|不符|过期|错误|不正确|未提供|未收到|缺[少失]|不存在|不可用|失败|无法/,
 );
 const NOT_ALLOWED = anyOf(
