@@ -1,6 +1,7 @@
 export * from "./core-target";
 export * from "./messages";
 export { columnName } from "./column-name";
+export { durationText } from "./duration-text";
 export { diskReason, messageOf } from "./error-texts";
 export { withoutAbsent, type EveryField } from "./fields";
 export { asText, asTextOrNumber, foreignName, isRecord, isTime, parseJson, readThrough } from "./foreign-input";

@@ -1,12 +1,13 @@
 import type { SDKUserMessage } from "@riziro/shared/agent-messages";
-import { formatGoalDuration, readGoalUpdate, type GoalLimits } from "@riziro/shared/goals";
+import { durationText } from "@riziro/shared";
+import { readGoalUpdate, type GoalLimits } from "@riziro/shared/goals";
 import { draftInWords } from "@riziro/shared/quotes";
 
 export const grouped = (count: number) => count.toLocaleString("en-US");
 
 const limitsInWords: Record<keyof GoalLimits, { none: string; inWords(limit: number): string }> = {
   maxIterations: { none: "轮次不限", inWords: (limit) => `最多 ${limit} 轮` },
-  maxDurationMs: { none: "时长不限", inWords: (limit) => `最长 ${formatGoalDuration(limit)}` },
+  maxDurationMs: { none: "时长不限", inWords: (limit) => `最长 ${durationText(limit)}` },
   maxTokens: { none: "Token 不限", inWords: (limit) => `最多 ${grouped(limit)} tokens` },
   maxConsecutiveFailures: { none: "", inWords: (limit) => `连续 ${limit} 轮无进展时停止` },
 };

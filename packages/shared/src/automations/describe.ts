@@ -1,3 +1,4 @@
+import { durationText } from "../duration-text";
 import { DEFAULT_MONTH_DAYS, DEFAULT_TIMES, DEFAULT_WEEKDAYS, orUsual, type Schedule } from "./schedule";
 
 const weekdays = ["周日", "周一", "周二", "周三", "周四", "周五", "周六"];
@@ -14,8 +15,7 @@ const momentText = (time: number) =>
 export const nameOfWeekday = (day: number) => weekdays[day] ?? `星期${day}`;
 
 export function intervalText(minutes: number): string {
-  if (minutes < 60) return `每 ${minutes} 分钟`;
-  return minutes < 1440 ? `每 ${minutes / 60} 小时` : `每 ${minutes / 1440} 天`;
+  return minutes % 1440 === 0 ? `每 ${minutes / 1440} 天` : `每 ${durationText(minutes * 60_000)}`;
 }
 
 /** One line, as the agent that runs reads it. */

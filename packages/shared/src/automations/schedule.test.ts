@@ -48,7 +48,7 @@ test("what is to come, as far as the limit of runs allows", () => {
 test.each([
   [{ scheduleType: "weekly", dayOfWeek: [1, 3], timeOfDay: ["09:00"] }, "每周一、周三 09:00"],
   [{ scheduleType: "monthly", dayOfMonth: [1, 31] }, "每月 1、31 号 09:00"],
-  [{ scheduleType: "interval", intervalMinutes: 90 }, "每 1.5 小时"],
+  [{ scheduleType: "interval", intervalMinutes: 90 }, "每 1 小时 30 分"],
   [{ scheduleType: "once" }, "仅运行一次（指定时间）"],
 ] satisfies [Partial<Schedule>, string][])("%o reads %s", (fields, text) => {
   expect(describeAutomationSchedule(schedule(fields))).toBe(text);

@@ -1,3 +1,4 @@
+import { durationText } from "../duration-text";
 import type { AgentGoal, GoalLimits } from "./goal";
 import { exhaustedGoalBudgets, type GoalBudgetUsage } from "./controls";
 
@@ -24,7 +25,7 @@ export function isValidGoalLimits(limits: GoalLimits): boolean {
 
 const inWords: Record<GoalBudgetUsage["kind"], (limit: number) => string> = {
   iterations: (limit) => `已达到 ${limit} 轮的上限`,
-  duration: (limit) => `运行时长已达到 ${formatGoalDuration(limit)}的上限`,
+  duration: (limit) => `运行时长已达到 ${durationText(limit)}的上限`,
   tokens: (limit) => `已用完 ${limit.toLocaleString("en-US")} tokens 的上限`,
 };
 
@@ -32,13 +33,4 @@ const inWords: Record<GoalBudgetUsage["kind"], (limit: number) => string> = {
 export function reachedGoalLimit(goal: AgentGoal): string | undefined {
   const [reached] = exhaustedGoalBudgets(goal);
   return reached && inWords[reached.kind](reached.limit);
-}
-
-export function formatGoalDuration(milliseconds: number): string {
-  const seconds = Math.max(0, Math.round(milliseconds / 1000));
-  if (seconds < 60) return `${seconds} 秒`;
-  const minutes = Math.floor(seconds / 60);
-  if (minutes < 60) return seconds % 60 ? `${minutes} 分 ${seconds % 60} 秒` : `${minutes} 分钟`;
-  const hours = Math.floor(minutes / 60);
-  return minutes % 60 ? `${hours} 小时 ${minutes % 60} 分` : `${hours} 小时`;
 }

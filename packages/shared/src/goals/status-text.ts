@@ -5,7 +5,7 @@ import { shortened } from "../shortened";
 import type { AgentGoal, GoalLifecycleEntry, GoalReasonCode, GoalStatus } from "./goal";
 import { goalReasonCode } from "./lifecycle";
 import { exhaustedGoalBudgets } from "./controls";
-import { formatGoalDuration } from "./limits";
+import { durationText } from "../duration-text";
 
 export const GOAL_STATUS_LABELS: Readonly<Record<GoalStatus, string>> = {
   active: "进行中",
@@ -94,7 +94,7 @@ export const isPursued = ({ status, waiting, idleCheckin }: AgentGoal): boolean 
 export function goalStatusText(goal: AgentGoal, pending: { askUser: number; permission: number }, now: number): string {
   const { status, retry, idleCheckin } = goal;
   const label = GOAL_STATUS_LABELS[status];
-  const until = (time: number) => formatGoalDuration(Math.max(0, time - now));
+  const until = (time: number) => durationText(Math.max(0, time - now));
   if (status === "active") {
     if (pending.askUser > 0) return "等待你的回答";
     if (pending.permission > 0) return "等待审批";

@@ -1,4 +1,5 @@
-import { exhaustedGoalBudgets, formatGoalDuration, type AgentGoal } from "@riziro/shared/goals";
+import { durationText } from "@riziro/shared";
+import { exhaustedGoalBudgets, type AgentGoal } from "@riziro/shared/goals";
 import type { GoalTurn } from "./runner";
 
 export const GOAL_REPORT_TOOL = { server: "goal", name: "update_goal" } as const;
@@ -32,7 +33,7 @@ function budgetOf(goal: AgentGoal): string | undefined {
   const { elapsedMs = 0, usage } = goal;
   const left = [
     maxIterations && `含本轮还有 ${maxIterations - goal.iteration + 1} 轮`,
-    maxDurationMs && `运行时长还剩 ${formatGoalDuration(maxDurationMs - elapsedMs)}`,
+    maxDurationMs && `运行时长还剩 ${durationText(maxDurationMs - elapsedMs)}`,
     maxTokens && `还剩 ${Math.max(0, maxTokens - (usage?.totalTokens ?? 0)).toLocaleString("en-US")} tokens`,
   ].filter(Boolean);
   if (left.length === 0) return undefined;

@@ -1,4 +1,5 @@
 /** How a run of an automation ended, as cards. */
+import { durationText } from "@riziro/shared";
 import type { Automation, AutomationRun } from "@riziro/shared/messages";
 import { forMessageCard, splitMarkdown } from "./cards/markdown";
 import { markdown, messageCard, type MessageCard } from "./cards/message-card";
@@ -24,12 +25,4 @@ export function automationNoticeCards({ automation, run, words }: NoticeParts): 
   return splitMarkdown(heading + forMessageCard(words)).map((piece) =>
     messageCard(isSuccess ? "定时任务已完成" : "定时任务失败", isSuccess ? "green" : "red", [markdown(piece)]),
   );
-}
-
-function durationText(ms: number): string {
-  const seconds = Math.max(Math.round(ms / 1000), 0);
-  const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
-  return [hours && `${hours} 小时`, minutes && `${minutes} 分`, !hours && `${seconds % 60} 秒`]
-    .filter(Boolean)
-    .join(" ");
 }

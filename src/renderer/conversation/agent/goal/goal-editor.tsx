@@ -1,6 +1,6 @@
+import { durationText } from "@riziro/shared";
 import {
   exhaustedGoalBudgets,
-  formatGoalDuration,
   getGoalControls,
   GOAL_CONTRACT_FIELD_LIMIT,
   goalElapsedMs,
@@ -166,7 +166,7 @@ function GoalEditor({ opened, onClose }: { opened: AgentGoal; onClose(): void })
           {limitField("maxTokens", "Token 上限（可选）")}
         </div>
         <p className="text-caption text-muted-foreground">
-          已执行 {goal.iteration} 轮 · {formatGoalDuration(goalElapsedMs(goal, goal.updatedAt))} ·{" "}
+          已执行 {goal.iteration} 轮 · {durationText(goalElapsedMs(goal, goal.updatedAt))} ·{" "}
           {grouped(goal.usage?.totalTokens ?? 0)} tokens。预算留空表示不限；时长与 token
           在每轮结束时检查，快用完时会提示 Agent 收尾。
         </p>

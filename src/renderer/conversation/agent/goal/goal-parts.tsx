@@ -1,7 +1,7 @@
 /** The pieces that the goal's details and its dialog are put together from. */
 import { shortened } from "@riziro/shared";
+import { durationText } from "@riziro/shared";
 import {
-  formatGoalDuration,
   GOAL_STATUS_LABELS,
   goalBudgetUsage,
   goalElapsedMs,
@@ -54,7 +54,7 @@ export function goalBudgetText({ limits }: AgentGoal): string {
 
 const budgets: Record<GoalBudgetUsage["kind"], { label: string; inWords(amount: number): string }> = {
   iterations: { label: "轮次", inWords: String },
-  duration: { label: "运行时长", inWords: formatGoalDuration },
+  duration: { label: "运行时长", inWords: durationText },
   tokens: { label: "Tokens", inWords: grouped },
 };
 
@@ -105,7 +105,7 @@ export function GoalIterationList({ goal: { iteration, history } }: { goal: Agen
         .map((turn) => (
           <li key={turn.startedAt} className="flex flex-col gap-0.5 select-text">
             <span className="text-caption text-muted-foreground tabular-nums">
-              第 {turn.iteration} 轮 · {outcomeLabel(turn)} · {formatGoalDuration(turn.finishedAt - turn.startedAt)}
+              第 {turn.iteration} 轮 · {outcomeLabel(turn)} · {durationText(turn.finishedAt - turn.startedAt)}
             </span>
             <span className="wrap-anywhere whitespace-pre-wrap">{turn.summary}</span>
             {turn.error && turn.error !== turn.summary && (

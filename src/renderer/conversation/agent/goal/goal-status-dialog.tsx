@@ -1,4 +1,5 @@
-import { formatGoalDuration, goalElapsedMs, type AgentGoal } from "@riziro/shared/goals";
+import { durationText } from "@riziro/shared";
+import { goalElapsedMs, type AgentGoal } from "@riziro/shared/goals";
 import { draftInWords } from "@riziro/shared/quotes";
 import { useAtom } from "jotai";
 import { useNow } from "../../../goals";
@@ -55,7 +56,7 @@ function GoalStatus({ goal }: { goal: AgentGoal }) {
         <GoalDetailRow label="状态">
           {status} · 第 {iteration} 轮
         </GoalDetailRow>
-        <GoalDetailRow label="耗时">{formatGoalDuration(goalElapsedMs(goal, now))}</GoalDetailRow>
+        <GoalDetailRow label="耗时">{durationText(goalElapsedMs(goal, now))}</GoalDetailRow>
         <GoalDetailRow label="预算">{goalBudgetText(goal)}</GoalDetailRow>
         <GoalContractRows contract={goal.contract} />
         {lastSummary && <GoalDetailRow label="最近进展">{lastSummary}</GoalDetailRow>}

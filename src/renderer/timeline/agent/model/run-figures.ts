@@ -1,19 +1,15 @@
+import { durationText } from "@riziro/shared";
 import { usageToldBy, type SDKMessage } from "@riziro/shared/agent-messages";
 
 /** "12.3s", and from a minute on "2m 5.0s". */
 export function formatStopwatch(milliseconds: number): string {
-  const seconds = Math.max(0, milliseconds) / 1000;
-  const minutes = Math.floor(seconds / 60);
-  return `${minutes > 0 ? `${minutes}m ` : ""}${(seconds % 60).toFixed(1)}s`;
+  const tenths = Math.floor(Math.max(0, milliseconds) / 100);
+  const minutes = Math.floor(tenths / 600);
+  return `${minutes > 0 ? `${minutes}m ` : ""}${((tenths % 600) / 10).toFixed(1)}s`;
 }
 
-export function formatRunDuration(milliseconds: number): string {
-  if (milliseconds < 9_950) return `${(milliseconds / 1000).toFixed(1)} 秒`;
-  const seconds = Math.round(milliseconds / 1000);
-  if (seconds < 60) return `${seconds} 秒`;
-  const minutes = Math.floor(seconds / 60);
-  return minutes < 60 ? `${minutes} 分 ${seconds % 60} 秒` : `${Math.floor(minutes / 60)} 小时 ${minutes % 60} 分`;
-}
+export const formatRunDuration = (milliseconds: number): string =>
+  milliseconds < 9_950 ? `${(milliseconds / 1000).toFixed(1)} 秒` : durationText(milliseconds);
 
 const formatCost = (usd: number): string => (usd < 0.01 ? "不到 $0.01" : `约 $${usd.toFixed(2)}`);
 

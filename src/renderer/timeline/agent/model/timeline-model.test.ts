@@ -101,8 +101,8 @@ test.each([
 });
 
 test("times", () => {
-  expect([12_340, 60_000, 125_000].map(formatStopwatch)).toEqual(["12.3s", "1m 0.0s", "2m 5.0s"]);
-  expect([800, 59_600, 3_720_000].map(formatRunDuration)).toEqual(["0.8 秒", "1 分 0 秒", "1 小时 2 分"]);
+  expect([12_340, 60_000, 119_980].map(formatStopwatch)).toEqual(["12.3s", "1m 0.0s", "1m 59.9s"]);
+  expect([800, 59_600, 3_720_000].map(formatRunDuration)).toEqual(["0.8 秒", "1 分钟", "1 小时 2 分"]);
 });
 
 test.each([

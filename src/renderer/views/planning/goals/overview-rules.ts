@@ -1,3 +1,4 @@
+import { durationText } from "@riziro/shared";
 import {
   divideGoals,
   goalBudgetUsage,
@@ -49,13 +50,12 @@ export function groupByWorkspace(
   return groups.sort((one, other) => rank(one) - rank(other) || newest(other) - newest(one));
 }
 
-const minutes = (milliseconds: number) => Math.round(milliseconds / 60_000);
 const tokens = (count: number) =>
   count < 10_000 ? count.toLocaleString("en-US") : `${(count / 10_000).toFixed(1).replace(/\.0$/, "")} 万`;
 
 const budgets: Record<GoalBudgetUsage["kind"], (used: number, limit: number) => string> = {
   iterations: (used, limit) => `${used}/${limit} 轮`,
-  duration: (used, limit) => `${minutes(used)}/${minutes(limit)} 分钟`,
+  duration: (used, limit) => `${durationText(used)} / ${durationText(limit)}`,
   tokens: (used, limit) => `${tokens(used)}/${tokens(limit)} tokens`,
 };
 

@@ -1,3 +1,4 @@
+import { durationText } from "@riziro/shared";
 import type { Automation, AutomationTrigger } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { useVisitSession } from "../../../../state";
@@ -72,11 +73,6 @@ export function RunHistory({ runs }: { runs: Automation["runHistory"] }) {
       </ul>
     </section>
   );
-}
-
-function durationText(milliseconds: number): string {
-  const seconds = Math.round(milliseconds / 1000);
-  return seconds < 60 ? `${seconds} 秒` : `${Math.floor(seconds / 60)} 分 ${seconds % 60} 秒`;
 }
 
 function OpenSession({ sessionId, children }: { sessionId: string; children: string }) {
