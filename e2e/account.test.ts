@@ -6,7 +6,7 @@ import { expect, onTestFinished } from "vitest";
 import { EMAIL_CODE, PLAN_CODE, startAccountService } from "../tools/account-service";
 import { startModelProvider } from "../tools/model-provider";
 import { addressesFile } from "../tools/testing/addresses-file";
-import { bash, reply, showAgents } from "./frame/agent";
+import { bash, isRead, reply, showAgents } from "./frame/agent";
 import { ask, composerOf, messagesOf, send } from "./frame/chat";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
@@ -126,6 +126,8 @@ test("somebody who registers without an invitation gets the team's models with a
     page.evaluate(async () => (await window.desktopAPI.listChannels({ localOnly: true })).length === 1),
   );
 
+  // With the plan came more settings, and the list has moved.
+  await isRead(page);
   const credits = page.getByRole("option", { name: "我的积分" });
   const order = page.getByRole("region", { name: "待支付订单" });
   for (const isFirst of [true, false]) {
