@@ -1,4 +1,6 @@
 /** What a person says to a goal, and to the proposal of one, on the whole host. */
+import { existsSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { startAgentHost, until } from "./test-agent-host";
 import { provideHome } from "./test-home";
@@ -35,4 +37,29 @@ test("a goal begins with a yes, rests after a no, and hears what was said", asyn
   provider.play(say("明白"), ...report("blocked", "做完了"));
   await host.turn("只删一月的");
   await until(() => host.asked().some((text) => text.includes("没有同意的事不要做）：只删一月的")));
+});
+
+test("a no that joins a goal's running turn ends the goal with it", async ({ onTestFinished }) => {
+  const host = await startAgentHost("pi");
+  onTestFinished(host.end);
+  const { provider, sessionId, cwd, page } = host;
+  await page.call("agent:update-session-permission-mode", sessionId, "bypassPermissions");
+  const command = "touch begun; until [ -e go ]; do sleep 0.05; done";
+  provider.play(
+    { steps: [{ call: "Bash", with: { command } }] },
+    ...report("continue", "一半"),
+    ...Array(4).fill(say("好，不做了")),
+  );
+  await page.call("agent:goal-start", sessionId, "清理数据库");
+  await until(() => existsSync(join(cwd, "begun")));
+  const joining = page.call("agent:queue-message", {
+    sessionId,
+    userMessage: "不要再做了",
+    uuid: "no",
+    interrupt: false,
+  });
+  writeFileSync(join(cwd, "go"), "");
+  await joining;
+  await until(async () => (await page.call("agent:goal-get", sessionId))?.status === "paused");
+  expect(host.asked().filter((text) => text.includes("这是第 2 轮"))).toEqual([]);
 });

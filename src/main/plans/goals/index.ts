@@ -8,7 +8,7 @@ import { existsSync } from "node:fs";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
 import type { PlanningStore } from "@riziro/storage/planning";
-import type { SDKMessage } from "@riziro/shared/agent-messages";
+import { promptTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import {
   getGoalControls,
   goalAttentionNotice,
@@ -314,6 +314,11 @@ export function createGoals(ports: GoalsPorts) {
       const hooks = hearWord(turn);
       return {
         ...hooks,
+        // A no that joins the running turn holds for those that would follow, too.
+        hear(message) {
+          const said = promptTextOf(message);
+          if (said !== undefined && ["no", "wait"].includes(meaningOf(said))) runner.interrupt(turn.session.id);
+        },
         end(completion) {
           sayRest(turn.session.id);
           hooks?.end?.(completion);
