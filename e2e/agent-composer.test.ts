@@ -47,9 +47,9 @@ test.for(["pi", "claude"] as const)(
     );
     await send(page, "第一条");
     await bannerOf(page).waitFor();
-    await enqueue(page, "第二条", "第三条", "多余的", "最后一条");
-    await row("多余的").getByRole("button", { name: "删除" }).click();
-    await row("多余的").waitFor({ state: "detached" });
+    await enqueue(page, "第二条", "第三条", "重复的一条", "最后一条");
+    await row("重复的一条").getByRole("button", { name: "删除" }).click();
+    await row("重复的一条").waitFor({ state: "detached" });
     await row("最后一条").getByRole("button", { name: "撤回到输入框" }).click();
     await expect.poll(() => editorOf(page).innerText()).toBe("最后一条");
     await dragBefore(row("第三条"), row("第二条"));

@@ -11,7 +11,7 @@ test.each([
     { maxIterations: " 007 ", maxTokens: "5000" },
     { ...none, maxIterations: 7, maxTokens: 5000 },
   ],
-  [{ maxDurationMinutes: "1.5" }, { ...none, maxDurationMs: 90_000 }],
+  [{ maxDurationMinutes: "１。５" }, { ...none, maxDurationMs: 90_000 }],
   [{ maxDurationMinutes: "1.1" }, { ...none, maxDurationMs: 66_000 }],
 ])("%j", (typed, limits) => expect(parseGoalLimitsForm({ ...form, ...typed })).toEqual(limits));
 

@@ -1,5 +1,5 @@
 import type { AgentGoal, GoalLimitChanges } from "@riziro/shared/goals";
-import { readTypedNumber } from "../../../lib/typed-number";
+import { plainSigns } from "../../../lib/typed-number";
 
 /** The limits as they stand in their fields; an empty one is no limit. */
 interface GoalLimitsForm {
@@ -20,14 +20,16 @@ export const goalLimitsForm = ({ limits }: AgentGoal): GoalLimitsForm => ({
 });
 
 function positiveWhole(label: string, typed: string): number {
-  const value = readTypedNumber(typed) ?? 0;
+  const plain = plainSigns(typed);
+  const value = /^\d+$/.test(plain) ? Number(plain) : 0;
   if (!Number.isSafeInteger(value) || value < 1) throw new Error(`${label}必须是正整数`);
   return value;
 }
 
 function duration(typed: string): number {
   // Whole milliseconds, though 1.1 × 60,000 is none in the arithmetic of computers.
-  const exact = (readTypedNumber(typed) ?? 0) * MINUTE;
+  const plain = plainSigns(typed);
+  const exact = /^\d+(\.\d+)?$/.test(plain) ? Number(plain) * MINUTE : 0;
   const value = Math.round(exact);
   if (!Number.isSafeInteger(value) || value < 1 || Math.abs(exact - value) > exact * 1e-12) {
     throw new Error("运行时长必须是有效正数，精确到毫秒且不能超出安全范围");
