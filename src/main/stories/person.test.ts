@@ -34,7 +34,7 @@ test("a turn is sent, reined in, answered and stopped from outside, and the firs
   ).rejects.toThrow("这个请求已经结束，无需再回答");
   // The same call once more is not asked about.
   await until(() => host.provider.requests.length === 3);
-  expect(heard).toEqual(["permission_request", "permission_resolved"]);
+  expect(heard).toEqual(["asked", "settled"]);
   expect(host.events("permission_resolved")).toHaveLength(1);
 
   stopListening();

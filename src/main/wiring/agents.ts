@@ -1,5 +1,6 @@
 import { homedir } from "node:os";
 import { findPrice, reasoningCapability } from "@riziro/agent-provider-pi";
+import { toWire } from "@riziro/shared/permissions";
 import { normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { version as productVersion } from "../../../package.json";
 import { createPrompts } from "../agents/agent-setup/prompts";
@@ -26,7 +27,7 @@ export function wireAgents(areas: With<"shell" | "services" | "environment" | "s
     configDir: layout.configDir,
     homeDir: homedir(),
     environmentHoldsSecret: async () => /:[^/]+@/.test((await channels.proxyAddress()) ?? ""),
-    emit: (sessionId, event) => runs.emitEvent(sessionId, event),
+    emit: (sessionId, event) => runs.emitEvent(sessionId, toWire(event)),
     grants: {
       of: (sessionId) => sessions.getSession(sessionId)?.grants ?? [],
       store: (sessionId, grants) => void sessions.updateSession(sessionId, { grants }, { inPassing: true }),

@@ -125,7 +125,7 @@ export function wirePresence(areas: Areas, { dictation, planning, shared }: Pres
     await shell.tellPerson({ ...noticeOfRequest(request, title || undefined), open });
   }
   withCoresElsewhere(shared, core.elsewhere).approvals.follow(
-    (sessionId, event) => "request" in event && inBackground(tellOfRequest(sessionId, event.request)),
+    (sessionId, event) => event.type === "asked" && inBackground(tellOfRequest(sessionId, event.request)),
   );
   shell.lastWindow.asks(async (window) => (await mayEnd("last-window", window)) && areas.unsavedWork.mayClose(window));
   shared.accompany({

@@ -66,7 +66,7 @@ export function wireWaitingMessages(areas: Areas, shared: SharedWork): void {
   everywhere.runs.follow(waiting.hear);
   // What was begun in answer to an agent goes with its question, also when that ends while no window is there.
   everywhere.approvals.follow((_, event) => {
-    if (event.type !== "ask_user_resolved" && event.type !== "exit_plan_mode_resolved") return;
+    if (event.type !== "settled" || event.kind === "permission") return;
     shell.drafts
       .write("begun-answers", [[event.requestId, null]])
       .catch((error: unknown) => console.warn("[草稿] 清理没有提交的回答失败:", diskReason(error)));

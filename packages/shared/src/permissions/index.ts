@@ -7,6 +7,7 @@ export { runtimeToolEffect, writesFiles } from "./runtime-tools";
 export { exactScopeOf, scopeOf } from "./remembered-command";
 export * from "./person-requests";
 export * from "./requested-call";
+export * from "./requests-on-wire";
 export { changesOnly, rowFor } from "./programs";
 export type { FileChange } from "./programs/changes";
 export { textsOf, valuesIn, type PathUse, type Reach } from "./programs/looks";

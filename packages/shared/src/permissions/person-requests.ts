@@ -1,15 +1,17 @@
 /** All that a person can say to a request, in the same words wherever they are asked: on a page, a phone or in a chat. */
 import type {
-  AskUserRequest,
-  ExitPlanModeRequest,
   ExitPlanModeResponse,
   PendingRequests,
   PermissionRequest,
   PermissionResponse,
+  PersonRequest,
+  RequestKind,
+  RequestOf,
   UserQuestion,
 } from "../messages";
 import { plainTextOf } from "../plain-text";
 import { spelledOut } from "./requested-call";
+import { requestsIn } from "./requests-on-wire";
 
 interface PermissionChoice extends Pick<PermissionResponse, "behavior" | "alwaysAllow"> {
   label: string;
@@ -47,19 +49,29 @@ export const REFUSED_BY_PERSON = "用户拒绝了此操作。不要换一种方�
 export const HELD_FOR_INSTRUCTIONS =
   "Riziro 正在为该项目子目录激活受信任的 AGENTS.md / legacy CLAUDE.md 指令；请在下一轮收到指令后重试此工具调用。";
 
-export type PersonRequest = PermissionRequest | AskUserRequest | ExitPlanModeRequest;
+export type { PersonRequest };
+
+/** What there is for each kind of request. A new kind is asked for wherever it needs a row. */
+export type ByKind<Answer, Arguments extends unknown[] = []> = {
+  readonly [Kind in RequestKind]: (request: RequestOf<Kind>, ...rest: Arguments) => Answer;
+};
+export const byKind =
+  <Answer, Arguments extends unknown[] = []>(rows: ByKind<Answer, Arguments>) =>
+  (request: PersonRequest, ...rest: Arguments): Answer =>
+    (rows[request.kind] as (request: PersonRequest, ...rest: Arguments) => Answer)(request, ...rest);
+
+const noticeOf = byKind<readonly [title: string, what: string]>({
+  permission: ({ description }) => ["Agent 需要确认", spelledOut(description)],
+  question: ({ questions }) => ["Agent 等待你的回答", plainTextOf(questions[0]?.question ?? "")],
+  plan: () => ["Agent 计划待审批", "已完成计划，请选择如何继续"],
+});
 
 /** For somebody who looks elsewhere while an agent waits for them. */
 export function noticeOfRequest(request: PersonRequest, sessionTitle = "未命名会话"): { title: string; body: string } {
-  const [title, what] =
-    "toolName" in request
-      ? ["Agent 需要确认", spelledOut(request.description)]
-      : "questions" in request
-        ? ["Agent 等待你的回答", plainTextOf(request.questions[0]?.question ?? "")]
-        : ["Agent 计划待审批", "已完成计划，请选择如何继续"];
+  const [title, what] = noticeOf(request);
   return { title, body: `[${sessionTitle}] ${what}` };
 }
 
 /** The sessions whose agents wait for the person. */
-export const waitingSessions = ({ permissions, askUsers, exitPlans }: PendingRequests): ReadonlySet<string> =>
-  new Set([...permissions, ...askUsers, ...exitPlans].map(({ sessionId }) => sessionId));
+export const waitingSessions = (pending: PendingRequests): ReadonlySet<string> =>
+  new Set(requestsIn(pending).map(({ sessionId }) => sessionId));

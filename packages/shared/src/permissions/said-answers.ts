@@ -1,7 +1,15 @@
 /** What somebody's own words make of a request, wherever they answer it. */
-import type { ExitPlanModeResponse, PermissionRequest, PermissionResponse, UserQuestion } from "../messages";
+import type {
+  AskUserResponse,
+  ExitPlanModeResponse,
+  PermissionRequest,
+  PermissionResponse,
+  PersonRequest,
+  UserQuestion,
+} from "../messages";
 import { plainTextOf } from "../plain-text";
-import { answerToQuestion } from "./person-requests";
+import { answerToQuestion, byKind } from "./person-requests";
+import { spelledOut } from "./requested-call";
 import { meaningOf } from "./said-words";
 
 interface SaidToPermission extends Pick<PermissionResponse, "behavior" | "alwaysAllow"> {
@@ -85,3 +93,65 @@ export function saidToConsent(question: UserQuestion, answer: string): SaidToPer
   }
   return { behavior: place === 0 ? "allow" : "deny", alwaysAllow: false, isWish: false };
 }
+
+/** Takes answers from the person. */
+export interface AnswerTaker {
+  answerPermission(answer: PermissionResponse): unknown;
+  answerQuestions(answer: AskUserResponse): unknown;
+  answerPlan(answer: ExitPlanModeResponse): unknown;
+}
+
+interface SaidAnswer {
+  /** Something goes on because of it that the agent has asked leave for. */
+  isYes: boolean;
+  /** The agent has to read the words themselves before the answer lets it go on. */
+  isWish: boolean;
+  /** For who has said it, in a few words. */
+  outcome: string;
+  give(taker: AnswerTaker): unknown;
+}
+
+const idsOf = ({ requestId, sessionId, runId }: PersonRequest) => ({ requestId, sessionId, runId });
+
+/**
+ * What somebody's words answer. `before`: what they have said to the questions before this one. Undefined when it is neither
+ * yes nor no.
+ */
+export const saidTo = byKind<SaidAnswer | undefined, [text: string, before?: readonly string[]]>({
+  permission(request, text) {
+    const said = saidToPermission(request, text);
+    if (!said) return undefined;
+    const { isWish, ...answer } = said;
+    const isYes = answer.behavior === "allow";
+    const decision = !isYes ? "🚫 已拒绝" : answer.alwaysAllow ? "✅ 本次会话总是允许" : "✅ 已允许";
+    return {
+      isYes,
+      isWish,
+      outcome: `${decision}：${spelledOut(request.description)}`,
+      give: (taker) => taker.answerPermission({ ...idsOf(request), ...answer }),
+    };
+  },
+  question(request, text, before = []) {
+    if (!text.trim()) return undefined;
+    const { questions } = request;
+    const answers = [...before, answerIn(questions[before.length]!, text)];
+    const given = questions.map(({ question }, place) => [question, answers[place] ?? ""] as const);
+    return {
+      isYes: false,
+      isWish: false,
+      outcome: "✅ 已回答",
+      give: (taker) => taker.answerQuestions({ ...idsOf(request), answers: Object.fromEntries(given) }),
+    };
+  },
+  plan(request, text) {
+    const said = saidToPlan(text);
+    if (!said) return undefined;
+    const isYes = said.action === "approve_edit";
+    return {
+      isYes,
+      isWish: false,
+      outcome: isYes ? "✅ 已批准计划，开始执行" : said.feedback ? "✅ 已转告修改意见" : "🚫 已拒绝计划",
+      give: (taker) => taker.answerPlan({ ...idsOf(request), ...said }),
+    };
+  },
+});

@@ -1,31 +1,22 @@
 /** What is said to the calls that wait, by the person or by the agent that has handed on the work. */
 import { isRecord } from "@riziro/shared";
-import type { PendingRequests } from "@riziro/shared/messages";
-import { REFUSED_BY_PERSON } from "@riziro/shared/permissions";
+import type { PendingRequests, RequestKind, RequestOf } from "@riziro/shared/messages";
+import { asPending, REFUSED_BY_PERSON } from "@riziro/shared/permissions";
 import type { AnswersOfPerson, AskedRequest, ParentAnswer, ParentAnswerOutcome } from "./interface";
 import { allow, type GuardedRun } from "./run-guard";
-import { refuse, type RequestEvent } from "./waiting-calls";
+import { refuse } from "./waiting-calls";
 
-type RequestOf<Type> = Extract<RequestEvent, { type: Type }>["request"];
+const requestsOf = (run: GuardedRun) => run.waiting.list();
 
-function requestsOf<Type extends RequestEvent["type"]>(run: GuardedRun, type: Type): RequestOf<Type>[] {
-  return run.waiting.list().flatMap((asked) => (asked.type === type ? [asked.request as RequestOf<Type>] : []));
-}
+export const pendingRequestsOf = (runs: Iterable<GuardedRun>): PendingRequests =>
+  structuredClone(asPending([...runs].flatMap(requestsOf)));
 
-export function pendingRequestsOf(runs: Iterable<GuardedRun>): PendingRequests {
-  const all = [...runs];
-  return structuredClone({
-    permissions: all.flatMap((run) => requestsOf(run, "permission_request")),
-    askUsers: all.flatMap((run) => requestsOf(run, "ask_user_request")),
-    exitPlans: all.flatMap((run) => requestsOf(run, "exit_plan_mode_request")),
-  });
-}
-
-function askedIn<Type extends RequestEvent["type"]>(runs: Iterable<GuardedRun>, type: Type, asked: unknown) {
+function askedIn<Kind extends RequestKind>(runs: Iterable<GuardedRun>, kind: Kind, asked: unknown) {
   const { requestId, sessionId, runId } = isRecord(asked) ? asked : {};
   for (const run of runs) {
-    const request = requestsOf(run, type).find((waiting) => waiting.requestId === requestId);
-    if (request && request.sessionId === sessionId && request.runId === runId) return { run, request };
+    const request = requestsOf(run).find((waiting) => waiting.kind === kind && waiting.requestId === requestId);
+    if (request?.sessionId === sessionId && request?.runId === runId)
+      return { run, request: request as RequestOf<Kind> };
   }
   return undefined;
 }
@@ -39,7 +30,7 @@ export function answerAsParent(
 ): ParentAnswerOutcome {
   const gone = { answered: false, note: "这个请求已经结束，无需再回答" };
   if ("answers" in answer) {
-    const found = askedIn(runs, "ask_user_request", asked);
+    const found = askedIn(runs, "question", asked);
     if (!found) return gone;
     const { run, request } = found;
     if (run.isForPersonAlone(request.requestId)) return { answered: false, note: "这个提示要由用户自己确认" };
@@ -53,7 +44,7 @@ export function answerAsParent(
     return { answered: true };
   }
   const parent = [...runs].find(({ sessionId }) => sessionId === parentSessionId);
-  const planned = askedIn(runs, "exit_plan_mode_request", asked);
+  const planned = askedIn(runs, "plan", asked);
   if (planned) {
     const { run, request } = planned;
     if (answer.behavior === "deny") {
@@ -66,7 +57,7 @@ export function answerAsParent(
     run.approvePlan(request, "bypassPermissions", { isForTurn: true });
     return { answered: true };
   }
-  const found = askedIn(runs, "permission_request", asked);
+  const found = askedIn(runs, "permission", asked);
   if (!found) return gone;
   const { run, request } = found;
   if (answer.behavior === "deny") {
@@ -81,21 +72,21 @@ export function answerAsParent(
 }
 
 export function createAnswersOfPerson(runs: Iterable<GuardedRun>): AnswersOfPerson {
-  function answered<Type extends RequestEvent["type"]>(type: Type, response: unknown) {
-    const found = askedIn(runs, type, response);
+  function answered<Kind extends RequestKind>(kind: Kind, response: unknown) {
+    const found = askedIn(runs, kind, response);
     if (!found) throw new Error("这个请求已经结束，无需再回答");
     return found;
   }
 
   return {
     answerPermission(response) {
-      const { run, request } = answered("permission_request", response);
+      const { run, request } = answered("permission", response);
       if (response.behavior === "allow") run.permit(request, response.alwaysAllow === true);
       else run.waiting.settle(request.requestId, refuse(REFUSED_BY_PERSON));
     },
 
     answerQuestions(response) {
-      const { run, request } = answered("ask_user_request", response);
+      const { run, request } = answered("question", response);
       const { answers } = response;
       if (!isRecord(answers) || !Object.values(answers).every((answer) => typeof answer === "string")) {
         throw new Error("回答的格式无效");
@@ -104,7 +95,7 @@ export function createAnswersOfPerson(runs: Iterable<GuardedRun>): AnswersOfPers
     },
 
     answerPlan(response) {
-      const { run, request } = answered("exit_plan_mode_request", response);
+      const { run, request } = answered("plan", response);
       const { action, feedback } = response;
       if (action === "approve_auto") return run.approvePlan(request, "bypassPermissions");
       if (action === "approve_edit") return run.approvePlan(request, "auto");

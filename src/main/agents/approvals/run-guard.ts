@@ -185,8 +185,8 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
 
   /** Questions and plans are for the person in every mode. */
   function judgeWaitingCalls(): void {
-    for (const { type, request } of waiting.list()) {
-      if (type !== "permission_request") continue;
+    for (const request of waiting.list()) {
+      if (request.kind !== "permission") continue;
       const verdict = judge(request.toolName, factsOfRequests.get(request.requestId)!);
       if (verdict.kind === "ask") continue;
       waiting.settle(request.requestId, verdict.kind === "allow" ? allow(request.toolInput) : refuse(verdict.message));
@@ -211,9 +211,9 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
       return canUseTool(toolName, input, { ...context, beforeAsking: undefined });
     }
     const described = describeCall(call, { ...facts, hasEnded: haveEnded(facts) }, toolOf(call));
-    const request = { ...requestFor(input, context), ...described, cwd };
+    const request = { kind: "permission" as const, ...requestFor(input, context), ...described, cwd };
     factsOfRequests.set(request.requestId, facts);
-    const decision = await waiting.wait({ type: "permission_request", request }, context.signal);
+    const decision = await waiting.wait(request, context.signal);
     factsOfRequests.delete(request.requestId);
     if (decision.behavior !== "allow") return decision;
     if (facts.concern === "secret") noteSecretsRead();
@@ -250,9 +250,9 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
   }
 
   async function askPersonally(question: UserQuestion, context: AskingContext): Promise<PermissionDecision> {
-    const request = { ...requestFor({}, context), questions: [question] };
+    const request = { kind: "question" as const, ...requestFor({}, context), questions: [question] };
     personalRequests.add(request.requestId);
-    const answer = waiting.wait({ type: "ask_user_request", request }, context.signal);
+    const answer = waiting.wait(request, context.signal);
     return answer.finally(() => personalRequests.delete(request.requestId));
   }
 
@@ -279,8 +279,8 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
     const told = asText(input.plan);
     const plan = told.trim() ? told : await (lastPlanFile ? readPlan(lastPlanFile) : newestPlan(planDirectory));
     if (isClosed) return refuse(ABORTED);
-    const request = { ...requestFor(input, context), allowedPrompts: parseAllowedPrompts(input), plan };
-    return waiting.wait({ type: "exit_plan_mode_request", request }, context.signal);
+    const allowedPrompts = parseAllowedPrompts(input);
+    return waiting.wait({ kind: "plan", ...requestFor(input, context), allowedPrompts, plan }, context.signal);
   }
 
   const isForPerson = (toolName: string) =>
@@ -326,10 +326,7 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
     // A form without a question could never be answered.
     if (questions.length === 0) return refuse("AskUserQuestion 的 questions 至少要有一个问题");
     const askedAt = Date.now();
-    const decision = await waiting.wait(
-      { type: "ask_user_request", request: { ...requestFor(asked, context), questions } },
-      context.signal,
-    );
+    const decision = await waiting.wait({ kind: "question", ...requestFor(asked, context), questions }, context.signal);
     return Date.now() - askedAt < LATE_MS ? decision : withTimeOfAnswer(decision);
   };
 

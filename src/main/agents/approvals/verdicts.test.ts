@@ -539,7 +539,7 @@ test.runIf(knowsLinks)("a file that becomes a link while its request waits is as
   approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow: false });
   await expect
     .poll(() => events.at(-1))
-    .toMatchObject({ type: "permission_request", request: { dangerLevel: "dangerous" } });
+    .toMatchObject({ type: "asked", request: { kind: "permission", dangerLevel: "dangerous" } });
 });
 
 test("the environment is a secret while it holds the password of a proxy, and a pipe is no file", async () => {

@@ -33,8 +33,8 @@ test("several calls wait at once, and the ledger runs again when the last is ans
   const [a, b] = [one.ids.requestId, two.ids.requestId];
   expect(ledger).toEqual([`wait ${a}`, `wait ${b}`, `resume ${a}`, `wait ${b}`, `resume ${b}`]);
   expect(events.slice(2)).toEqual([
-    { type: "permission_resolved", requestId: a, behavior: "allow" },
-    { type: "permission_resolved", requestId: b, behavior: "deny" },
+    { type: "settled", kind: "permission", requestId: a, behavior: "allow" },
+    { type: "settled", kind: "permission", requestId: b, behavior: "deny" },
   ]);
 });
 
@@ -76,11 +76,9 @@ test("an abort, a stop and a deletion refuse what waits, and tell the page", asy
   expect(await Promise.all(calls.map(({ decision }) => decision))).toEqual(
     ["操作已中止", "操作已中止", "会话已结束"].map(refusal),
   );
-  expect(events.slice(-3).map(({ type }) => type)).toEqual([
-    "permission_resolved",
-    "exit_plan_mode_resolved",
-    "ask_user_resolved",
-  ]);
+  expect(events.slice(-3)).toMatchObject(
+    ["permission", "plan", "question"].map((kind) => ({ type: "settled", kind, behavior: "deny" })),
+  );
   expect(stopped.ledger).toHaveLength(1);
   expect((await stopped.call("Read", { file_path: "src/a.ts" })).outcome).toBe("deny");
 });
@@ -162,7 +160,7 @@ test("a plan gets feedback and then approval, within the cap", async () => {
   approvals.answerPlan({ ...second.ids, action: "approve_auto" });
   expect(await second.decision).toMatchObject({ behavior: "allow", targetMode: "auto" });
   expect(storeMode.mock.calls).toEqual([["one", "auto", "user"]]);
-  expect(events.filter(({ type }) => !type.startsWith("exit_plan"))).toMatchObject([
+  expect(events.filter(({ type }) => type !== "asked" && type !== "settled")).toMatchObject([
     { type: "enter_plan_mode" },
     { type: "plan_mode_changed", active: true, source: "initial" },
     { type: "plan_mode_changed", active: false, source: "permission" },

@@ -164,8 +164,8 @@ function start({
       delegations.hearRequest(
         sessionId,
         plan
-          ? { type: "exit_plan_mode_request", request: { ...request, plan, allowedPrompts: [] } }
-          : { type: "ask_user_request", request: { ...request, questions: [] } },
+          ? { type: "asked", request: { ...request, kind: "plan", plan, allowedPrompts: [] } }
+          : { type: "asked", request: { ...request, kind: "question", questions: [] } },
       );
     },
   };
@@ -432,7 +432,7 @@ test("the parent hears of a plan that waits for approval, until it is decided", 
   };
   expect(await pending()).toMatchObject({ pendingBlockedEvents: [{ kind: "plan", plan: "一、先写测试" }] });
   const [{ sessionId }] = turns.get("甲")!;
-  delegations.hearRequest(sessionId, { type: "exit_plan_mode_resolved", requestId: "ask 甲" });
+  delegations.hearRequest(sessionId, { type: "settled", kind: "plan", requestId: "ask 甲", behavior: "deny" });
   expect(await pending()).toMatchObject({ pendingBlockedEvents: [] });
 });
 

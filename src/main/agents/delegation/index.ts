@@ -6,7 +6,8 @@
  */
 import { setTimeout as delay } from "node:timers/promises";
 import type { WorkTime } from "@riziro/agent-core/run-limits";
-import type { ApprovalEvent } from "@riziro/shared/messages";
+import type { ApprovalEvent, PersonRequest } from "@riziro/shared/messages";
+import { byKind } from "@riziro/shared/permissions";
 import type { TurnCompanion } from "../runs";
 import { createCollaborationTools } from "./agent-tools";
 import { createDelegationRecords, isOpen, isRunning, parentOf, type BlockedEvent, type Delegation } from "./records";
@@ -225,11 +226,11 @@ export function createDelegations(ports: DelegationPorts) {
       const delegation = records.ofChild(sessionId);
       // The person is there, and answers.
       if (!delegation || !isRunning(delegation) || delegation.isWithPerson) return;
-      if ("request" in event) {
-        records.block(delegation, blockedEventOf(event));
+      if (event.type === "asked") {
+        records.block(delegation, blockedEventOf(event.request));
         records.changed();
         if (delegation.isSubtask) wakeParent(delegation.parentId);
-      } else if ("requestId" in event) {
+      } else if (event.type === "settled") {
         const answered = delegation.blockedEvents.find(({ id }) => id === event.requestId);
         if (answered) answered.resolvedAt ??= Date.now();
       }
@@ -276,17 +277,14 @@ const NO_DELEGATION = {
   delegationDepth: undefined,
 };
 
-function blockedEventOf(event: Extract<ApprovalEvent, { request: unknown }>): BlockedEvent {
-  const { requestId: id, runId } = event.request;
-  const common = { id, runId, createdAt: Date.now() };
-  switch (event.type) {
-    case "ask_user_request":
-      return { ...common, kind: "ask_user", questions: event.request.questions };
-    case "permission_request": {
-      const { toolName, command, description } = event.request;
-      return { ...common, kind: "permission", toolName, call: command ?? description };
-    }
-    case "exit_plan_mode_request":
-      return { ...common, kind: "plan", plan: event.request.plan };
-  }
-}
+const blockedEventOf = (request: PersonRequest): BlockedEvent => ({
+  id: request.requestId,
+  runId: request.runId,
+  createdAt: Date.now(),
+  ...whatIsAsked(request),
+});
+const whatIsAsked = byKind<Pick<BlockedEvent, "kind" | "questions" | "toolName" | "call" | "plan">>({
+  question: ({ questions }) => ({ kind: "ask_user", questions }),
+  permission: ({ toolName, command, description }) => ({ kind: "permission", toolName, call: command ?? description }),
+  plan: ({ plan }) => ({ kind: "plan", plan }),
+});

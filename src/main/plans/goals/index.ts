@@ -362,8 +362,8 @@ export function createGoals(ports: GoalsPorts) {
     },
     merge,
     hearRequest(sessionId: string, event: ApprovalEvent): void {
-      if ("request" in event) runner.noteRequest(sessionId, event.request.requestId, true);
-      else if ("requestId" in event) runner.noteRequest(sessionId, event.requestId, false);
+      if (event.type === "asked") runner.noteRequest(sessionId, event.request.requestId, true);
+      else if (event.type === "settled") runner.noteRequest(sessionId, event.requestId, false);
     },
     toolsFor(turn: {
       sessionId: string;

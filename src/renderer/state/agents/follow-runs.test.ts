@@ -55,7 +55,8 @@ const push = (payload: object) => host.push({ sessionId: "s", payload: payload a
 const tell = (event: object) => push({ kind: "riziro_event", event });
 const say = (message: SDKMessage) => push({ kind: "sdk_message", message });
 const start = (runId = "first", startedAt = 1) => tell({ type: "external_run_started", runId, startedAt });
-const ask = (requestId: string) => tell({ type: "permission_request", request: { sessionId: "s", requestId } });
+const ask = (requestId: string) =>
+  tell({ type: "permission_request", request: { sessionId: "s", requestId, description: "" } });
 const shown = () => store.get(state.messages).map(({ uuid, _partial }) => (_partial ? `${uuid}…` : uuid));
 
 let store = createStore();

@@ -1,4 +1,5 @@
-import type { AgentStreamEnvelope, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
+import type { AgentStreamEnvelope, PersonRequest, RiziroEvent, RunCompletion } from "@riziro/shared/messages";
+import { fromWire } from "@riziro/shared/permissions";
 import { unsavedText } from "@riziro/shared/sessions";
 import { atom } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
@@ -18,7 +19,7 @@ import { discardStaleReadsAfterRewind, forgetHistory, isHistoryHeld, refreshHist
 import { endShownRun, removeRequest } from "./run-commands";
 import { clearRequestNotice, tellOfEnd, tellOfRequest } from "./run-notices";
 import { agentDraftsAtom, agentSessionsByIdAtom } from "./session-list";
-import { agentStateOf, agentStates, noMessages, noRequests, type WaitingRequests } from "./session-state";
+import { agentStateOf, agentStates, noMessages, noRequests, listOf } from "./session-state";
 import { agentStreamReducer, isSameRun, settleAgentStreamingState, withStartedRun } from "./stream-state";
 import { readByLooking } from "./unread";
 
@@ -60,6 +61,13 @@ export function followRuns(store: Store): () => void {
 
   function takeEvent(sessionId: string, event: RiziroEvent): void {
     const state = agentStateOf(sessionId);
+    const told = fromWire(event);
+    if (told?.type === "asked") return addRequest(told.request);
+    if (told?.type === "settled") {
+      removeRequest(store, sessionId, told.requestId);
+      if (store.get(state.status) !== "blocked") clearRequestNotice(sessionId);
+      return;
+    }
     switch (event.type) {
       case "external_run_started": {
         const { runId, startedAt, modelId: model } = event;
@@ -81,18 +89,6 @@ export function followRuns(store: Store): () => void {
         return discardStaleReadsAfterRewind(store, sessionId);
       case "run_idle":
         return tracker.note(sessionId, false);
-      case "permission_request":
-        return addRequest("permissions", event.request);
-      case "ask_user_request":
-        return addRequest("questions", event.request);
-      case "exit_plan_mode_request":
-        return addRequest("plans", event.request);
-      case "permission_resolved":
-      case "ask_user_resolved":
-      case "exit_plan_mode_resolved":
-        removeRequest(store, sessionId, event.requestId);
-        if (store.get(state.status) !== "blocked") clearRequestNotice(sessionId);
-        return;
       case "command_output":
         return noteCommandOutput(store, sessionId, event.toolUseId, event.output);
       case "enter_plan_mode":
@@ -116,15 +112,17 @@ export function followRuns(store: Store): () => void {
     toast.warning(text, { id: `unsaved:${sessionId}`, duration: Infinity });
   }
 
-  function addRequest<Kind extends keyof WaitingRequests>(kind: Kind, request: WaitingRequests[Kind][number]): void {
+  function addRequest(request: PersonRequest): void {
     const { requests, status } = agentStateOf(request.sessionId);
     const held = store.get(requests);
-    const isSame = ({ requestId }: { requestId: string }) => requestId === request.requestId;
-    if (held[kind].some(isSame)) {
-      return store.set(requests, { ...held, [kind]: held[kind].map((each) => (isSame(each) ? request : each)) });
+    const place = listOf[request.kind];
+    const isSame = ({ requestId }: PersonRequest) => requestId === request.requestId;
+    const others: readonly PersonRequest[] = held[place];
+    if (others.some(isSame)) {
+      return store.set(requests, { ...held, [place]: others.map((each) => (isSame(each) ? request : each)) });
     }
     const isFirst = store.get(status) !== "blocked";
-    store.set(requests, { ...held, [kind]: [...held[kind], request] });
+    store.set(requests, { ...held, [place]: [...others, request] });
     if (isFirst && restores === 0) tellOfRequest(store, request);
   }
 

@@ -56,7 +56,7 @@ export function tellOfRequest(store: Store, request: PersonRequest): void {
   showAppNotification(store, {
     ...notice,
     sessionId,
-    sound: "allowedPrompts" in request ? "exitPlanMode" : "permissionRequest",
+    sound: request.kind === "plan" ? "exitPlanMode" : "permissionRequest",
   });
   // Who looks at another place of this window would only hear it.
   const seenId = store.get(seenSessionIdAtom);

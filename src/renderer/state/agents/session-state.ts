@@ -3,6 +3,7 @@ import type {
   ContextUsageReading,
   ExitPlanModeRequest,
   PermissionRequest,
+  RequestKind,
   SDKMessage,
 } from "@riziro/shared/messages";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
@@ -17,6 +18,12 @@ export interface WaitingRequests {
   readonly questions: readonly AskUserRequest[];
   readonly plans: readonly ExitPlanModeRequest[];
 }
+
+export const listOf: Readonly<Record<RequestKind, keyof WaitingRequests>> = {
+  permission: "permissions",
+  question: "questions",
+  plan: "plans",
+};
 
 /**
  * "blocked": it waits for the person; "completed": its last run has ended and nobody has looked; "failed": the same, and

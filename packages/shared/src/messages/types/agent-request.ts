@@ -1,7 +1,8 @@
 /** What a running turn asks of the person, and waits for. */
 import type { PermissionMode } from "../../permissions";
 
-interface WaitingRequest {
+interface WaitingRequest<Kind extends string> {
+  kind: Kind;
   requestId: string;
   sessionId: string;
   /** An answer names request, session and run; otherwise it is not taken. */
@@ -14,7 +15,7 @@ interface WaitingRequest {
 
 type DangerLevel = "safe" | "normal" | "dangerous";
 
-export interface PermissionRequest extends WaitingRequest {
+export interface PermissionRequest extends WaitingRequest<"permission"> {
   toolName: string;
   /** When the tool runs one. */
   command?: string;
@@ -46,7 +47,7 @@ export interface UserQuestion {
   multiSelect: boolean;
 }
 
-export interface AskUserRequest extends WaitingRequest {
+export interface AskUserRequest extends WaitingRequest<"question"> {
   questions: UserQuestion[];
 }
 
@@ -55,12 +56,16 @@ export interface PlanAllowedPrompt {
   prompt: string;
 }
 
-export interface ExitPlanModeRequest extends WaitingRequest {
+export interface ExitPlanModeRequest extends WaitingRequest<"plan"> {
   /** The permissions that the plan says it will need. */
   allowedPrompts: PlanAllowedPrompt[];
   /** Markdown: what the call carries, else the plan file that the turn wrote last. */
   plan?: string;
 }
+
+export type PersonRequest = PermissionRequest | AskUserRequest | ExitPlanModeRequest;
+export type RequestKind = PersonRequest["kind"];
+export type RequestOf<Kind extends RequestKind> = Extract<PersonRequest, { kind: Kind }>;
 
 /** Of all sessions, each list in the order of asking. */
 export interface PendingRequests {
@@ -69,14 +74,23 @@ export interface PendingRequests {
   exitPlans: ExitPlanModeRequest[];
 }
 
-/** Every request is followed by its "resolved", however it ended: by an answer, a stop or a change of mode. */
-export type ApprovalEvent =
+/** Every request is settled once, however it ended: by an answer, a stop or a change of mode. */
+export type RequestEvent =
+  | { type: "asked"; request: PersonRequest }
+  | { type: "settled"; kind: RequestKind; requestId: string; behavior: "allow" | "deny" };
+
+/** The same for pages, phones and Cores. */
+export type RequestEventOnWire =
   | { type: "permission_request"; request: PermissionRequest }
   | { type: "permission_resolved"; requestId: string; behavior: "allow" | "deny" }
   | { type: "ask_user_request"; request: AskUserRequest }
   | { type: "ask_user_resolved"; requestId: string }
   | { type: "exit_plan_mode_request"; request: ExitPlanModeRequest }
-  | { type: "exit_plan_mode_resolved"; requestId: string }
+  | { type: "exit_plan_mode_resolved"; requestId: string };
+
+export type PlanModeEvent =
   | { type: "enter_plan_mode"; sessionId: string }
   | { type: "plan_mode_changed"; sessionId: string; active: boolean; source: "initial" | "tool" | "permission" }
   | { type: "permission_mode_changed"; mode: PermissionMode };
+
+export type ApprovalEvent = RequestEvent | PlanModeEvent;

@@ -1,6 +1,6 @@
 import type { AgentRuntime, DelegationStatus } from "../../sessions";
 import type { SDKMessage } from "./agent-message";
-import type { ApprovalEvent } from "./agent-request";
+import type { PlanModeEvent, RequestEventOnWire } from "./agent-request";
 import type { AgentSessionRecord, PermissionMode } from "./agent-session";
 import type { GoalProposal } from "./goal";
 import type { ImageGenerationRecord } from "./picture";
@@ -82,7 +82,7 @@ export type AgentStreamPayload =
     };
 
 /** A notice of the host about a run. */
-export type RiziroEvent = RunEvent | ApprovalEvent | PreviewEvent | GoalProposalEvent;
+export type RiziroEvent = RunEvent | RequestEventOnWire | PlanModeEvent | PreviewEvent | GoalProposalEvent;
 
 /** An agent suggests a goal to the person, and its turn goes on. */
 type GoalProposalEvent =

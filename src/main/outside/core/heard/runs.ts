@@ -7,10 +7,12 @@ import type { CoreRun, CoreSnapshot } from "@riziro/shared/core";
 import type {
   AgentStreamPayload,
   CompletionFields,
+  PersonRequest,
   RestoredStream,
   RiziroEvent,
   RunInitiator,
 } from "@riziro/shared/messages";
+import { fromWire, requestsIn, toWire } from "@riziro/shared/permissions";
 import type { RunStream } from "../../../agents/runs";
 
 export interface CoreRuns {
@@ -100,8 +102,9 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
 
   function followRequests(sessionId: string, event: RiziroEvent): void {
     if ("requestId" in event && event.requestId) waiting.delete(event.requestId);
-    const resolved = resolutionOf(event);
-    if (resolved) waiting.set(resolved.requestId, { sessionId, resolved });
+    const told = fromWire(event);
+    if (told?.type === "asked")
+      waiting.set(told.request.requestId, { sessionId, resolved: resolutionOf(told.request) });
   }
 
   return {
@@ -135,17 +138,13 @@ export function createCoreRuns(openStream: (isActive: (sessionId: string) => boo
         hearEvent(sessionId, { ...start, ...(triggerId && { triggerId }) });
       }
 
-      const requests = pending.flatMap(({ permissions, askUsers, exitPlans }): RiziroEvent[] => [
-        ...permissions.map((request) => ({ type: "permission_request" as const, request })),
-        ...askUsers.map((request) => ({ type: "ask_user_request" as const, request })),
-        ...exitPlans.map((request) => ({ type: "exit_plan_mode_request" as const, request })),
-      ]);
-      const stillWaiting = new Set(requests.map((event) => resolutionOf(event)?.requestId));
+      const requests = pending.flatMap(requestsIn);
+      const stillWaiting = new Set(requests.map(({ requestId }) => requestId));
       for (const [requestId, { sessionId, resolved }] of [...waiting]) {
         if (!stillWaiting.has(requestId)) hearEvent(sessionId, resolved);
       }
-      for (const event of requests) {
-        if ("request" in event && !waiting.has(event.request.requestId)) hearEvent(event.request.sessionId, event);
+      for (const request of requests) {
+        if (!waiting.has(request.requestId)) hearEvent(request.sessionId, toWire({ type: "asked", request }));
       }
     },
     replay: stream.replayActiveStreams,
@@ -162,18 +161,8 @@ function readEnd({ outcomeStatus, resultErrors, stoppedByUser, ...end }: Complet
   };
 }
 
-function resolutionOf(event: RiziroEvent) {
-  switch (event.type) {
-    case "permission_request":
-      return { type: "permission_resolved", requestId: event.request.requestId, behavior: "deny" } as const;
-    case "ask_user_request":
-      return { type: "ask_user_resolved", requestId: event.request.requestId } as const;
-    case "exit_plan_mode_request":
-      return { type: "exit_plan_mode_resolved", requestId: event.request.requestId } as const;
-    default:
-      return undefined;
-  }
-}
+const resolutionOf = ({ kind, requestId }: PersonRequest) =>
+  toWire({ type: "settled", kind, requestId, behavior: "deny" });
 
 const isActive = ({ status }: CoreRun): boolean => /^(queued|running|waiting)$/.test(status);
 

@@ -78,8 +78,8 @@ export function createAskedCore({ targets, isRunning, askedHere }: AskedCorePort
   /** By the id of what an agent has asked, and nobody has answered yet: its session. */
   const questions = new Map<string, string>();
   followApprovals(follow)((sessionId, event) => {
-    if ("request" in event) questions.set(event.request.requestId, sessionId);
-    else if ("requestId" in event) questions.delete(event.requestId);
+    if (event.type === "asked") questions.set(event.request.requestId, sessionId);
+    else if (event.type === "settled") questions.delete(event.requestId);
   });
   /** Sessions whose turn somebody here has stopped. */
   const stopping = new Set<string>();

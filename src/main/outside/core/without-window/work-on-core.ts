@@ -1,5 +1,5 @@
 /** What runs on a Core, for those here who have no window there: as they would hear and steer a turn of this desktop. */
-import type { ApprovalEvent, RiziroEvent } from "@riziro/shared/messages";
+import { fromWire } from "@riziro/shared/permissions";
 import type { Approvals } from "../../../agents/approvals";
 import type { SessionOwner, TurnListener, TurnSession } from "../../../agents/runs";
 import type { AskedCore } from "./asked-core";
@@ -40,12 +40,9 @@ export const followApprovals =
   (follow: AskedCore["follow"]): Approvals["follow"] =>
   (listener) =>
     follow((id, payload) => {
-      const event = payload.kind === "riziro_event" ? payload.event : undefined;
-      if (event && isOfApprovals(event)) listener(id, event);
+      const event = payload.kind === "riziro_event" ? fromWire(payload.event) : undefined;
+      if (event) listener(id, event);
     });
-
-const isOfApprovals = (event: RiziroEvent): event is ApprovalEvent =>
-  /^(permission|ask_user|exit_plan_mode)_(request|resolved)$/.test(event.type);
 
 /** Who keeps the session busy there. */
 export function ownerOn(

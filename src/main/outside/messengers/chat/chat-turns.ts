@@ -108,9 +108,10 @@ export function createChatTurns({
     turn?.reply.hear(payload);
   });
   /** In plan mode the session asks by itself. Once that is answered, its turn carries the plan out. */
-  const releasePlans = ports.approvals.follow((sessionId, { type }) => {
+  const releasePlans = ports.approvals.follow((sessionId, event) => {
     const turn = turns.get(sessionId);
-    if (turn && (type === "exit_plan_mode_request" || type === "exit_plan_mode_resolved")) turn.isAsking = false;
+    const kind = event.type === "asked" ? event.request.kind : event.type === "settled" ? event.kind : undefined;
+    if (turn && kind === "plan") turn.isAsking = false;
   });
   /** By session, the chat whose message waits for what somebody else has asked there. */
   const held = new Map<string, string>();

@@ -174,8 +174,15 @@ function startLife({ takesPicturesAlone = true } = {}) {
     /** The agent there wants to run it. */
     ask(sessionId: string, command: string): void {
       const ids = { requestId: command, sessionId, runId: "run" };
-      const request = { ...ids, toolName: "Bash", toolInput: { command }, command, description: command };
-      for (const listener of requests) listener(sessionId, { type: "permission_request", request } as never);
+      const request = {
+        kind: "permission",
+        ...ids,
+        toolName: "Bash",
+        toolInput: { command },
+        command,
+        description: command,
+      };
+      for (const listener of requests) listener(sessionId, { type: "asked", request } as never);
     },
     owners,
     allowedUserIds,

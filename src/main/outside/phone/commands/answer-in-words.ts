@@ -2,10 +2,11 @@
 import {
   answerIn,
   ASKED_BACK,
+  fromWire,
   isReply,
+  requestsIn,
+  saidTo,
   saidToPermission,
-  saidToPlan,
-  type PersonRequest,
 } from "@riziro/shared/permissions";
 import type { TextMessage } from "../../core";
 import type { PhonePorts } from "../ports";
@@ -19,20 +20,10 @@ export function createAnswersInWords({ runs, person, goals }: Pick<PhonePorts, "
   /** By request, to its questions in their order. */
   const begun = new Map<string, string[]>();
   runs.follow((_, payload) => {
-    if (payload.kind !== "riziro_event") return;
-    const { event } = payload;
-    if ("request" in event) shownAt.set(event.request.requestId, Date.now());
-    else if ("requestId" in event && event.requestId) {
-      shownAt.delete(event.requestId);
-      begun.delete(event.requestId);
-    }
+    const event = payload.kind === "riziro_event" ? fromWire(payload.event) : undefined;
+    if (event?.type === "asked") shownAt.set(event.request.requestId, Date.now());
+    else if (event) for (const known of [shownAt, begun]) known.delete(event.requestId);
   });
-
-  async function topmost(sessionId: string): Promise<PersonRequest | undefined> {
-    const { permissions, askUsers, exitPlans } = await person.pendingRequests();
-    const isMeant = (request: PersonRequest) => request.sessionId === sessionId;
-    return permissions.find(isMeant) ?? askUsers.find(isMeant) ?? exitPlans.find(isMeant);
-  }
 
   async function answerProposal({ sessionId, userMessage }: TextMessage): Promise<void> {
     const proposal = (await goals.proposals()).find((one) => one.sessionId === sessionId);
@@ -43,44 +34,28 @@ export function createAnswersInWords({ runs, person, goals }: Pick<PhonePorts, "
   /** False when the message is no answer. Throws when it says neither yes nor no. */
   return async function answer(message: TextMessage): Promise<boolean> {
     const { sessionId, userMessage: text } = message;
-    const request = await topmost(sessionId);
+    const request = requestsIn(await person.pendingRequests()).find((one) => one.sessionId === sessionId);
     if (!request) {
       // An idle session hears it with its next turn.
       if (runs.isRunning(sessionId)) await answerProposal(message);
       return false;
     }
-    const { requestId, runId } = request;
-    const response = { requestId, sessionId, runId };
-    const isRead = Date.now() - (shownAt.get(requestId) ?? 0) > NOTICING_MS;
-    if ("questions" in request) {
-      const answers = [...(begun.get(requestId) ?? [])];
-      answers.push(answerIn(request.questions[answers.length]!, text));
-      if (answers.length < request.questions.length) begun.set(requestId, answers);
-      else {
-        const given = request.questions.map(({ question }, place) => [question, answers[place]!] as const);
-        await person.answerQuestions({ ...response, answers: Object.fromEntries(given) });
-      }
-      return true;
-    }
     // Below a call people also write what comes next.
-    if ("toolName" in request && !isReply(text)) return false;
-    if ("toolName" in request) {
-      const said = saidToPermission(request, text);
-      if (!said) throw new Error(ASKED_BACK);
-      const { isWish, ...decision } = said;
-      if (decision.behavior === "allow" && !isRead) throw new Error(READ_FIRST);
-      // The agent must know what to do instead before the refusal lets it go on.
-      if (isWish) {
-        const manner = { interrupt: false, steers: true, beginsNone: true };
-        await person.join({ sessionId, userMessage: text, uuid: message.uuid, ...manner });
-      }
-      await person.answerPermission({ ...response, ...decision });
+    if (request.kind === "permission" && !isReply(text)) return false;
+    const { requestId } = request;
+    const answers = begun.get(requestId) ?? [];
+    const said = saidTo(request, text, answers);
+    if (!said) throw new Error(ASKED_BACK);
+    if (said.isYes && Date.now() - (shownAt.get(requestId) ?? 0) < NOTICING_MS) throw new Error(READ_FIRST);
+    if (request.kind === "question" && answers.length + 1 < request.questions.length) {
+      begun.set(requestId, [...answers, answerIn(request.questions[answers.length]!, text)]);
       return true;
     }
-    const said = saidToPlan(text);
-    if (!said) throw new Error(ASKED_BACK);
-    if (said.action === "approve_edit" && !isRead) throw new Error(READ_FIRST);
-    await person.answerPlan({ ...response, ...said });
+    if (said.isWish) {
+      const manner = { interrupt: false, steers: true, beginsNone: true };
+      await person.join({ sessionId, userMessage: text, uuid: message.uuid, ...manner });
+    }
+    await said.give(person);
     return true;
   };
 }

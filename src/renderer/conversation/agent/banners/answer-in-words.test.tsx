@@ -51,7 +51,12 @@ async function openComposer(
   const store = createStore();
   const draft = draftAtomOf(agentDraftsAtom, "s");
   store.set(draft, begun);
-  store.set(agentStateOf("s").requests, { permissions: [], questions: [], plans: [], ...requests });
+  const { permissions = [], questions = [], plans = [] } = requests;
+  store.set(agentStateOf("s").requests, {
+    permissions: permissions.map((request) => ({ ...request, kind: "permission" as const })),
+    questions: questions.map((request) => ({ ...request, kind: "question" as const })),
+    plans: plans.map((request) => ({ ...request, kind: "plan" as const })),
+  });
   let answer: ReturnType<typeof useAnswerInWords>;
   function Composer() {
     answer = useAnswerInWords("s", draft);

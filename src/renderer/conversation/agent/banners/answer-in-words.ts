@@ -1,6 +1,7 @@
-import type { AskUserRequest, ExitPlanModeRequest, PermissionRequest } from "@riziro/shared/messages";
+import type { AskUserRequest, ExitPlanModeRequest, PermissionRequest, RequestKind } from "@riziro/shared/messages";
 import {
   ASKED_BACK,
+  byKind,
   isReply,
   meaningOf,
   optionsIn,
@@ -67,7 +68,7 @@ export function useAnswerInWords(sessionId: string, draft: DraftAtom) {
 
   async function give(_: Store, __: string, message: AgentMessage): Promise<boolean> {
     noteAsking(sessionId);
-    const taken = answer(store, request!, message).then((isOver) => {
+    const taken = answer(request!, store, message).then((isOver) => {
       if (isOver) removeRequest(store, sessionId, request!.requestId);
       releaseFiles(message);
     });
@@ -79,8 +80,8 @@ export function useAnswerInWords(sessionId: string, draft: DraftAtom) {
       store.get(begunFor) === requestId &&
       text.trim() !== "" &&
       !/^\/[a-z][^\s/]*(?:\s|$)/.test(text) &&
-      (!("toolName" in request) || isReply(text)),
-    placeholder: placeholderBelow(request),
+      (request.kind !== "permission" || isReply(text)),
+    placeholder: placeholderBelow[request.kind],
     /** With the draft's files. */
     send: (text: string) => void sendDraft(store, sessionId, text, give),
   };
@@ -100,20 +101,11 @@ export function returnIfEarly(store: Store, sessionId: string, draft: DraftAtom,
   };
 }
 
-const placeholderBelow = (request: PersonRequest) =>
-  "toolName" in request
-    ? "回复“可以”或“不行”，可以接着写要怎么做；别的话排到本轮之后"
-    : "questions" in request
-      ? "写下你的回答，发送后交给 Agent"
-      : "写下对计划的意见，发送后交给 Agent";
-
-/** Answers whether the request is over. */
-const answer = (store: Store, request: PersonRequest, message: AgentMessage): Promise<boolean> =>
-  "toolName" in request
-    ? answerPermission(store, request, message)
-    : "questions" in request
-      ? answerQuestion(store, request, message)
-      : answerPlan(store, request, message);
+const placeholderBelow: Readonly<Record<RequestKind, string>> = {
+  permission: "回复“可以”或“不行”，可以接着写要怎么做；别的话排到本轮之后",
+  question: "写下你的回答，发送后交给 Agent",
+  plan: "写下对计划的意见，发送后交给 Agent",
+};
 
 const idsOf = ({ requestId, sessionId, runId }: PersonRequest) => ({ requestId, sessionId, runId });
 
@@ -124,7 +116,7 @@ async function tellAgent(store: Store, sessionId: string, message: AgentMessage)
   await desktopAPI.queueAgentMessage({ sessionId, userMessage, uuid: message.id, ...mentionsOf(message), ...manner });
 }
 
-async function answerPermission(store: Store, request: PermissionRequest, message: AgentMessage): Promise<boolean> {
+async function answerPermission(request: PermissionRequest, store: Store, message: AgentMessage): Promise<boolean> {
   const said = saidToPermission(request, messageOfDraft(message.text));
   if (!said) throw new Error(ASKED_BACK);
   const { isWish, ...answer } = said;
@@ -134,7 +126,7 @@ async function answerPermission(store: Store, request: PermissionRequest, messag
 }
 
 /** Answers the question that is shown. With the last one all answers go; until then the next one is shown. */
-async function answerQuestion(store: Store, request: AskUserRequest, message: AgentMessage): Promise<boolean> {
+async function answerQuestion(request: AskUserRequest, store: Store, message: AgentMessage): Promise<boolean> {
   const { questions } = request;
   const said = messageOfDraft(message.text);
   if (message.attachments.length > 0) await tellAgent(store, request.sessionId, message);
@@ -160,7 +152,7 @@ async function answerQuestion(store: Store, request: AskUserRequest, message: Ag
   return true;
 }
 
-async function answerPlan(store: Store, request: ExitPlanModeRequest, message: AgentMessage): Promise<boolean> {
+async function answerPlan(request: ExitPlanModeRequest, store: Store, message: AgentMessage): Promise<boolean> {
   const said = messageOfDraft(message.text);
   const { isWriting, feedback } = store.get(begunAnswerOf(request, noFeedback));
   const begun = isWriting ? feedback.trim() : "";
@@ -170,3 +162,10 @@ async function answerPlan(store: Store, request: ExitPlanModeRequest, message: A
   await desktopAPI.respondExitPlanMode({ ...idsOf(request), ...answer });
   return true;
 }
+
+/** Answers whether the request is over. */
+const answer = byKind<Promise<boolean>, [Store, AgentMessage]>({
+  permission: answerPermission,
+  question: answerQuestion,
+  plan: answerPlan,
+});

@@ -7,9 +7,8 @@ import {
   answerIn,
   ASKED_BACK,
   optionsIn,
+  saidTo,
   saidToPermission,
-  saidToPlan,
-  spelledOut,
   type PersonRequest,
 } from "@riziro/shared/permissions";
 import { holdsKey } from "@riziro/shared/secrets";
@@ -146,60 +145,32 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
   }
 
   const release = approvals.follow((_, event) => {
-    if ("request" in event) {
+    if (event.type === "asked") {
       open.set(event.request.requestId, event.request);
       look();
-    } else if ("requestId" in event) ended(event.requestId);
+    } else if (event.type === "settled") ended(event.requestId);
   });
-
-  /** What the chat is told. `isForAgent`: the agent has not read yet what else was said. */
-  async function settle(asked: Told, message: HeardMessage): Promise<{ reply: string; isForAgent?: boolean }> {
-    const { request, answers } = asked;
-    const { text } = message;
-    const { requestId, sessionId, runId } = request;
-    const response = { requestId, sessionId, runId };
-    if ("questions" in request) {
-      const given = request.questions.map(({ question }, place) => [question, answers[place]!]);
-      await person.answerQuestions({ ...response, answers: Object.fromEntries(given) as Record<string, string> });
-      return { reply: "✅ 已回答" };
-    }
-    if ("toolName" in request) {
-      const { isWish, ...answer } = saidToPermission(request, text)!;
-      // The agent must know what to do instead before the refusal lets it go on.
-      if (isWish) asked.isHeard ||= await tellAgent(sessionId, message);
-      await person.answerPermission({ ...response, ...answer });
-      const outcome =
-        answer.behavior === "deny" ? "🚫 已拒绝" : answer.alwaysAllow ? "✅ 本次会话总是允许" : "✅ 已允许";
-      return { reply: `${outcome}：${spelledOut(request.description)}`, isForAgent: isWish && !asked.isHeard };
-    }
-    const said = saidToPlan(text)!;
-    await person.answerPlan({ ...response, ...said });
-    const isApproved = said.action === "approve_edit";
-    return {
-      reply: isApproved ? "✅ 已批准计划，开始执行" : said.feedback ? "✅ 已转告修改意见" : "🚫 已拒绝计划",
-    };
-  }
 
   async function answerTold(asked: Told, message: HeardMessage): Promise<boolean> {
     const { chatId, text } = message;
     const { request, answers } = asked;
-    if ("questions" in request ? !text.trim() : !saidToPermission({}, text)) {
+    const said = saidTo(request, text, answers);
+    if (!said) {
       speak(chatId, ASKED_BACK);
       return true;
     }
-    if ("questions" in request) {
+    if (request.kind === "question" && answers.length + 1 < request.questions.length) {
       answers.push(answerIn(request.questions[answers.length]!, text));
-      if (answers.length < request.questions.length) {
-        show(chatId, asked);
-        return true;
-      }
+      show(chatId, asked);
+      return true;
     }
     asked.isInHand = true;
     try {
-      const { reply, isForAgent = false } = await settle(asked, message);
+      if (said.isWish) asked.isHeard ||= await tellAgent(request.sessionId, message);
+      await said.give(person);
       open.delete(request.requestId);
-      speak(chatId, reply);
-      return !isForAgent;
+      speak(chatId, said.outcome);
+      return !said.isWish || asked.isHeard === true;
     } catch (error) {
       // Somebody was faster. Otherwise it is asked again.
       if (!open.has(request.requestId)) return asked.isHeard || isTooLate(request, message);
@@ -213,7 +184,7 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
 
   /** An answer, and nothing that would make sense without its question. */
   const isOnlyAnswer = (request: PersonRequest, text: string) =>
-    "questions" in request
+    request.kind === "question"
       ? request.questions.some((question) => optionsIn(question, text).length > 0)
       : saidToPermission({}, text)?.isWish === false;
   function isTooLate(request: PersonRequest, { chatId, text }: HeardMessage): boolean {

@@ -1,6 +1,7 @@
 /** Requests of agents as a chat reads them. */
-import type { PermissionRequest, UserQuestion } from "@riziro/shared/messages";
+import type { PermissionRequest } from "@riziro/shared/messages";
 import {
+  byKind,
   hasPlaces,
   isDescribed,
   noticeOfRequest,
@@ -24,23 +25,23 @@ export function textOfRequest(
   sessionTitle: string | undefined,
   { place = 0, isInGroup = false }: Telling = {},
 ): string {
-  const question = "questions" in request ? request.questions[place]! : undefined;
-  const { title, body } = noticeOfRequest(question ? { ...request, questions: [question] } : request, sessionTitle);
+  const asked = request.kind === "question" ? { ...request, questions: [request.questions[place]!] } : request;
+  const { title, body } = noticeOfRequest(asked, sessionTitle);
   const last = `发送 /stop 停止。${isInGroup ? "在群里请先 @ 我。" : ""}`;
-  return [`⏸️ ${title}：${body}`, ...linesOf(request, question), last].join("\n");
+  return [`⏸️ ${title}：${body}`, ...linesOf(asked), last].join("\n");
 }
 
-function linesOf(request: PersonRequest, question: UserQuestion | undefined): string[] {
-  if (question) {
-    const isNumbered = hasPlaces(question);
-    const options = question.options.map(
+const linesOf = byKind<string[]>({
+  question({ questions: [question] }) {
+    const isNumbered = hasPlaces(question!);
+    const options = question!.options.map(
       ({ label, description }, index) =>
         `${isNumbered ? `${index + 1}.` : "·"} ${plainTextOf(label)}${description ? `：${plainTextOf(description)}` : ""}`,
     );
-    const several = question.multiSelect ? "（可以多选）" : "";
+    const several = question!.multiSelect ? "（可以多选）" : "";
     return [...options, `回复${isNumbered ? "序号或" : ""}选项${several}，也可以写自己的回答。`];
-  }
-  if ("toolName" in request) {
+  },
+  permission(request) {
     const { warning, alwaysAllows } = request;
     return [
       ...linesOfCall(request),
@@ -48,10 +49,12 @@ function linesOf(request: PersonRequest, question: UserQuestion | undefined): st
       "回复“允许”或“拒绝”，也可以直接写出要怎么做。",
       ...(alwaysAllows ? [`回复“总是允许”，本次会话不再询问：${alwaysAllows}`] : []),
     ];
-  }
-  const plan = "plan" in request ? request.plan?.trim() : undefined;
-  return [...(plan ? ["", plan, ""] : []), "回复“同意”开始执行，回复“拒绝”放弃，也可以直接写出要改的地方。"];
-}
+  },
+  plan({ plan }) {
+    const words = plan?.trim();
+    return [...(words ? ["", words, ""] : []), "回复“同意”开始执行，回复“拒绝”放弃，也可以直接写出要改的地方。"];
+  },
+});
 
 /** With the description, exactly what would be done. */
 function linesOfCall(request: PermissionRequest): string[] {

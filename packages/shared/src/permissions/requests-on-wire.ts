@@ -1,0 +1,54 @@
+/** How pages, phones and Cores call what an agent asks the person. Elsewhere it is asked, and settled. */
+import type {
+  ApprovalEvent,
+  PendingRequests,
+  PersonRequest,
+  PlanModeEvent,
+  RequestEvent,
+  RequestEventOnWire,
+  RequestKind,
+  RiziroEvent,
+} from "../messages";
+
+interface Names {
+  asked: RequestEventOnWire["type"];
+  settled: RequestEventOnWire["type"];
+  listed: keyof PendingRequests;
+}
+
+/** The first kind comes first wherever several wait. */
+const names: Readonly<Record<RequestKind, Names>> = {
+  permission: { asked: "permission_request", settled: "permission_resolved", listed: "permissions" },
+  question: { asked: "ask_user_request", settled: "ask_user_resolved", listed: "askUsers" },
+  plan: { asked: "exit_plan_mode_request", settled: "exit_plan_mode_resolved", listed: "exitPlans" },
+};
+const kinds = Object.keys(names) as RequestKind[];
+
+export function toWire(event: ApprovalEvent): RequestEventOnWire | PlanModeEvent {
+  if (event.type === "asked") {
+    return { type: names[event.request.kind].asked, request: event.request } as RequestEventOnWire;
+  }
+  if (event.type !== "settled") return event;
+  const { kind, requestId, behavior } = event;
+  return { type: names[kind].settled, requestId, ...(kind === "permission" && { behavior }) } as RequestEventOnWire;
+}
+
+/** Undefined for all other events. Not every Core says of what kind a request is, but each by the event's name. */
+export function fromWire(event: RiziroEvent): RequestEvent | undefined {
+  const kind = kinds.find((one) => names[one].asked === event.type || names[one].settled === event.type);
+  if (!kind) return undefined;
+  if (names[kind].asked === event.type) {
+    const { request } = event as { request: PersonRequest };
+    return { type: "asked", request: { ...request, kind } as PersonRequest };
+  }
+  const { requestId, behavior = "deny" } = event as { requestId: string; behavior?: "allow" | "deny" };
+  return { type: "settled", kind, requestId, behavior };
+}
+
+export const requestsIn = (pending: PendingRequests): PersonRequest[] =>
+  kinds.flatMap((kind) => pending[names[kind].listed].map((request) => ({ ...request, kind }) as PersonRequest));
+
+export const asPending = (requests: readonly PersonRequest[]): PendingRequests =>
+  Object.fromEntries(
+    kinds.map((kind) => [names[kind].listed, requests.filter((request) => request.kind === kind)]),
+  ) as unknown as PendingRequests;
