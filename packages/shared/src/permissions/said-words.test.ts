@@ -21,4 +21,8 @@ test.each([
   ["嗯？", true],
   ["做完后把可以删的文件列出来", false],
   ["第二条", false],
+  ["可以但是别动 b 文件", true],
+  ["别删 old，改名就好了", true],
+  ["行首加空格", false],
+  ["停车场的页面也改掉", false],
 ])("%j speaks to a request: %s", (text, speaks) => expect(isReply(text)).toBe(speaks));

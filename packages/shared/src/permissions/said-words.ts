@@ -71,10 +71,19 @@ const plainWords = (text: string): string =>
     .replaceAll(/\p{Script=Han}/gu, (letter) => simplified.get(letter) ?? letter)
     .replaceAll(/['’]/g, "");
 
+const segmenter = new Intl.Segmenter("zh", { granularity: "word" });
+const REPLIES: readonly (Kind | undefined)[] = ["yes", "always", "no", "wait"];
+
 /** Whether it speaks to what was asked. Who begins otherwise, and is free to say anything, may want something else. */
 export function isReply(text: string): boolean {
-  const { first } = wordsIn(plainWords(text));
-  return meaningOf(text) !== "wish" || (first !== undefined && ["yes", "always", "no", "wait"].includes(first));
+  if (meaningOf(text) !== "wish") return true;
+  const segments = Array.from(segmenter.segment(plainWords(text)), ({ segment }) => ({ segment, ...wordsIn(segment) }));
+  const place = segments.findIndex(({ first, rest }) => rest || (first && first !== "aside"));
+  const [opening, next] = segments.slice(place < 0 ? segments.length : place);
+  // "停车场" begins with no refusal, and "行首" with no yes.
+  if (!opening || opening.rest) return false;
+  const isPartOfWord = opening.first === "yes" && opening.segment.length === 1 && next?.rest;
+  return !isPartOfWord && REPLIES.includes(opening.first);
 }
 
 export function meaningOf(text: string): Meaning {

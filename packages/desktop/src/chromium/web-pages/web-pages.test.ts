@@ -110,9 +110,10 @@ test("a window sees the page and works in it", async () => {
   await vi.waitFor(() => expect(sizeOf(view.pictures[0])).toEqual([800, 600]));
 
   const at = { x: 100, y: 100, button: 0, modifiers: 0, clicks: 1 };
-  view.send({ kind: "pointer", event: "pressed", buttons: 1, ...at });
-  view.send({ kind: "pointer", event: "released", buttons: 0, ...at });
   await vi.waitFor(async () => {
+    // A document takes no press before the host knows of it.
+    view.send({ kind: "pointer", event: "pressed", buttons: 1, ...at });
+    view.send({ kind: "pointer", event: "released", buttons: 0, ...at });
     const { result } = await page.devtools.send("Runtime.evaluate", { expression: "document.title" });
     expect(result.value).toBe("点过");
   });
