@@ -54,7 +54,7 @@ test("a text is searched, changed and saved beside the agent, and nobody's words
   rmSync(path.join(cwd, "notes.txt"));
   await page.getByRole("button", { name: "把未保存的修改存回原处" }).click();
   await text.getByText("第二行，我写的的").waitFor();
-  expect(saved()).toBe("第一行\n第二行，我写的的\n");
+  await expect.poll(saved).toBe("第一行\n第二行，我写的的\n");
 
   await panel.getByRole("button", { name: "改动", exact: true }).click();
   await panel.getByRole("button", { name: "code.ts" }).click();

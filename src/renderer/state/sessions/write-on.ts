@@ -1,4 +1,5 @@
 import { flushSync } from "react-dom";
+import { isEditable } from "../../lib/focusable";
 import { isStillAt, notePlace, type NotedPlace } from "../../lib/hands";
 import { holdKeysUntilNoticed } from "../../lib/keys-without-place";
 import { writeAhead } from "../../lib/write-ahead";
@@ -31,7 +32,8 @@ export async function writeOnIn(store: Store, open: (place: NotedPlace) => Promi
       const draft = store.get(draftsAtoms[type]).get(sessionId) ?? "";
       flushSync(() => store.set(draftsAtoms[type], (drafts) => new Map([...drafts, [sessionId, draft + words]])));
     }
-    if (!hadFocus && !isStillAt(place)) return;
+    // A second click in the list begins a new name there.
+    if (!hadFocus && (!isStillAt(place) || isEditable(document.activeElement))) return;
     focusHome();
     if (!home) holdKeysUntilNoticed();
   };
