@@ -44,15 +44,17 @@ test.runIf(canMount)(
       return !isSaving && statfsSync(disk.folder).bavail === 0;
     });
 
+    // What else is being saved gives back some room, which the notes would take.
+    const filling = setInterval(() => disk.fill(riziro.id, 0), 20);
+    onTestFinished(() => clearInterval(filling));
     await notes.fill("不能丢的想法");
     await page.getByRole("tab", { name: "小对话" }).click();
     await composerOf(page).pressSequentially("还没发的话");
     await page.getByText("没有发送的文字暂时没能保存").waitFor();
-    // What else was being saved can have given back some room since.
-    disk.fill(riziro.id, 0);
     await page.close({ runBeforeUnload: true });
     await page.getByText("草稿纸没能保存，窗口没有关闭").waitFor();
     await page.getByText("没有发送的文字没能保存，窗口没有关闭").waitFor();
+    clearInterval(filling);
     await page.evaluate((id) => window.desktopAPI.deleteConversation(id), id);
     expect(await riziro.stop()).toBe(0);
     expect(readFileSync(path.join(disk.folder, "scratch-pad.md"), "utf8")).toBe("不能丢的想法");
