@@ -197,6 +197,7 @@ test("what is written below a question or a plan answers it, unless it was begun
   await bannerOf(page).waitFor();
   await composerOf(page).press("Enter");
   await page.getByText("本轮结束后自动发送；现在 Agent 在等你答复").waitFor();
+  await isRead(page);
   await send(page, "2");
   await bannerOf(page).getByText("2-多选：范围").waitFor();
   await send(page, "只要利润");

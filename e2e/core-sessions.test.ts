@@ -14,7 +14,7 @@ test("a Core that dies in mid-turn takes no word along, and is worked with again
   await bannerOf(page).getByText(askedCommand("asked"), { exact: true }).waitFor();
 
   await core!.kill();
-  await send(page, "等一等的话");
+  await send(page, "后面的一句");
   await page.getByText("本轮结束后自动发送").waitFor();
   await core!.startAgain();
   await bannerOf(page).waitFor({ state: "detached" });
@@ -41,7 +41,7 @@ test("a Core that dies in mid-turn takes no word along, and is worked with again
       { interval: 1000 },
     )
     .toBe(true);
-  const asked = ["你好", "动手吧", "等一等的话", "还没发出的话"];
+  const asked = ["你好", "动手吧", "后面的一句", "还没发出的话"];
   const written = await messagesOf(page, "user").allInnerTexts();
   expect(written).toEqual(asked.map((text) => expect.stringContaining(text) as string));
 });
