@@ -5,7 +5,7 @@ import { strToU8, zipSync } from "fflate";
 import { expect, onTestFinished } from "vitest";
 import { removeFolder } from "../tools/testing/remove-folder";
 import { askAgent, reply } from "./frame/agent";
-import { ask, lastAsked, messagesOf } from "./frame/chat";
+import { ask, composerOf, lastAsked, messagesOf } from "./frame/chat";
 import { createPicker } from "./frame/picker";
 import { installPlugin, pluginSamples } from "./frame/plugins";
 import { openSettings } from "./frame/settings-dialog";
@@ -188,9 +188,11 @@ test("a page shows itself in a small window, from the start too, and the person 
   writeFileSync(path.join(folder, "plugin.json"), JSON.stringify(manifest));
   writeFileSync(
     path.join(folder, "index.html"),
-    `<!doctype html><p></p><button>放到桌面</button><script type="module">
+    `<!doctype html><p></p><button>放到桌面</button><button>稍后</button><script type="module">
       document.querySelector("p").textContent = (await riziro.getContext()).surface;
-      document.querySelector("button").onclick = () => riziro.window.floating.open();
+      const [now, later] = document.querySelectorAll("button");
+      now.onclick = () => riziro.window.floating.open();
+      later.onclick = () => setTimeout(now.onclick, 1500);
     </script>`,
   );
   const riziro = await startRiziro({ environment: picker.environment });
@@ -203,6 +205,17 @@ test("a page shows itself in a small window, from the start too, and the person 
   await until("it has closed", () => !small());
 
   await page.getByRole("button", { name: "倒计时" }).click();
+  // What opens by itself waits for the end of a sentence.
+  await page.frameLocator("iframe").getByRole("button", { name: "稍后" }).click();
+  await page.keyboard.press("Control+n");
+  await composerOf(page).click();
+  await page.keyboard.type("a sentence that goes on", { delay: 120 });
+  expect(small()).toBeUndefined();
+  await composerOf(page).fill("");
+  await (await until("it has opened", small)).getByRole("button", { name: "关闭" }).click();
+  await until("it has closed again", () => !small());
+
+  await page.getByRole("tab", { name: "倒计时" }).click();
   await page.frameLocator("iframe").getByRole("button", { name: "放到桌面" }).click();
   await (await until("the page has opened it again", small)).frameLocator("iframe").getByText("floating").waitFor();
   await openSettings(page, "插件");

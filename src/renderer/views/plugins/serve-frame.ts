@@ -42,8 +42,7 @@ export function serveFrame(
     try {
       count(JSON.stringify(args));
       // A window that opens by itself takes the keys.
-      if (/^window\.floating\.(?:open|show)$/.test(name) && !isAfterClick)
-        await new Promise<void>((resolve) => whenHandsRest(PAUSE_MS, resolve));
+      if (opensWindow(args) && !isAfterClick) await new Promise<void>((resolve) => whenHandsRest(PAUSE_MS, resolve));
       tell({ answer, value: await desktopAPI.askForPlugin(id, name, args, isAfterClick) });
     } catch (error) {
       tell({ answer, failure: failureText(error) });
@@ -71,6 +70,9 @@ export function serveFrame(
   ];
   return () => ends.forEach((end) => end());
 }
+
+const opensWindow = ([request]: readonly unknown[]) =>
+  isRecord(request) && /^window\.floating\.(?:open|show)$/.test(String(request.operation));
 
 const isQuestion = (data: unknown): data is FrameQuestion =>
   isRecord(data) && typeof data.ask === "string" && typeof data.name === "string" && Array.isArray(data.args);
