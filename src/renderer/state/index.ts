@@ -52,7 +52,7 @@ export { openHere, openSession, useOpenSession } from "./sessions/open-session";
 export { deletingHere } from "./sessions/rescue-drafts";
 export { useVisitSession } from "./sessions/visit-session";
 export { switchToMode } from "./sessions/switch-mode";
-export { isLedByKeys, writeOnIn, writeOnInFront } from "./sessions/write-on";
+export { toFront, writeOnAfterPress, writeOnIn } from "./sessions/write-on";
 export * from "./sessions/session-atoms";
 export * from "./tabs/change-splits";
 export { moveTab } from "./tabs/move-tab";

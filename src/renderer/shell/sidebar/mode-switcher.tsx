@@ -1,13 +1,13 @@
 import { useAtomValue, useStore } from "jotai";
 import { useEffect, useRef, useState } from "react";
-import { notePlace, type NotedPlace } from "../../lib/hands";
+import type { NotedPlace } from "../../lib/hands";
 import {
   activeMainViewAtom,
   activeTabAtom,
   appModeAtom,
-  isLedByKeys,
   switchToMode,
-  writeOnInFront,
+  toFront,
+  writeOnAfterPress,
   type SessionType,
   type Store,
 } from "../../state";
@@ -21,7 +21,7 @@ export function chooseMode(store: Store, mode: SessionType): void {
   const isShown = store.get(activeMainViewAtom) === "conversations" && store.get(activeTabAtom)?.type === mode;
   if (isShown) return;
   const lead = (place: NotedPlace) => switchToMode(store, mode, { place });
-  void (isLedByKeys() ? lead(notePlace()) : writeOnInFront(store, lead));
+  void writeOnAfterPress(store, toFront(store, lead));
 }
 
 export function ModeSwitcher() {

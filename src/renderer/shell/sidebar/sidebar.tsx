@@ -2,7 +2,7 @@ import { useAtom, useAtomValue, useSetAtom, useStore } from "jotai";
 import { useActionKeys } from "../../controls/actions";
 import { WidthHandle } from "../../ui/width-handle";
 import { useShortcut, useToggleShortcut } from "../../state/keys";
-import { appModeAtom, frontSessionIdAtom, sessionListAtoms, switchToMode, writeOnInFront } from "../../state";
+import { appModeAtom, frontSessionIdAtom, sessionListAtoms, switchToMode, toFront, writeOnIn } from "../../state";
 import { agentWorkspacesAtom } from "../../state/agents";
 import { DeleteConfirmation } from "./delete-confirmation";
 import { ListDrawer } from "./list-drawer";
@@ -66,7 +66,11 @@ function useSidebarShortcuts(): void {
   useToggleShortcut("toggle-sidebar", "侧边栏", !isCollapsed, () => setIsCollapsed(!isCollapsed));
   useShortcut(
     "toggle-mode",
-    () => void writeOnInFront(store, (place) => switchToMode(store, mode === "chat" ? "agent" : "chat", { place })),
+    () =>
+      void writeOnIn(
+        store,
+        toFront(store, (place) => switchToMode(store, mode === "chat" ? "agent" : "chat", { place })),
+      ),
   );
   useShortcut("new-session", () => void newSession(store));
   useShortcut("global-search", () => setSearchOpen(true));

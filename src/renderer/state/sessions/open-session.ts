@@ -1,13 +1,13 @@
 import { useStore } from "jotai";
 import { useCallback } from "react";
-import { notePlace, type NotedPlace } from "../../lib/hands";
+import type { NotedPlace } from "../../lib/hands";
 import type { Store } from "../core-target/core-target-atoms";
 import { openTab } from "../tabs/open-tab";
 import { tabsAtom } from "../tabs/tab-atoms";
 import type { SessionType } from "../tabs/tab-record";
 import { leadToTab } from "./lead-to-tab";
 import { routeToSessionWindow, type SessionRoute } from "./route-session";
-import { isLedByKeys, writeOnIn } from "./write-on";
+import { writeOnAfterPress } from "./write-on";
 
 type OpenSession = (type: SessionType, sessionId: string, title: string) => Promise<SessionRoute>;
 
@@ -17,12 +17,10 @@ export function useOpenSession(): OpenSession {
   return useCallback(
     async (type, sessionId, title) => {
       let route: SessionRoute = "blocked";
-      const open = async (place: NotedPlace) => {
+      await writeOnAfterPress(store, async (place) => {
         route = await openSession(store, { type, sessionId, title }, place);
         return route === "local" ? { type, sessionId } : undefined;
-      };
-      if (isLedByKeys()) await open(notePlace());
-      else await writeOnIn(store, open);
+      });
       return route;
     },
     [store],

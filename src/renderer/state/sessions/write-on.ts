@@ -15,14 +15,13 @@ interface Home {
   sessionId: string;
 }
 
-/** Whoever moves through a list with the keys keeps the focus there. */
-export const isLedByKeys = (): boolean => document.querySelector(":focus-visible") !== null;
+type Open = (place: NotedPlace) => Promise<Home | undefined>;
 
 /**
  * For a press that leads to a session, which takes a moment. Whoever writes on at once writes there. When there is none in
  * the end, the words are kept in the one that is in front, and no key does anything with them before they were seen there.
  */
-export async function writeOnIn(store: Store, open: (place: NotedPlace) => Promise<Home | undefined>): Promise<void> {
+export async function writeOnIn(store: Store, open: Open): Promise<void> {
   const place = notePlace();
   const handOver = writeAhead("正在打开会话");
   let home: Home | undefined;
@@ -44,11 +43,18 @@ export async function writeOnIn(store: Store, open: (place: NotedPlace) => Promi
   }
 }
 
-/** The same for who is led to another session without its name. */
-export const writeOnInFront = (store: Store, lead: (place: NotedPlace) => Promise<void>): Promise<void> =>
-  writeOnIn(store, async (place) => {
+/** For a row or a switch: whoever moves through them with the keys keeps the focus there, everybody else writes on. */
+export async function writeOnAfterPress(store: Store, open: Open): Promise<void> {
+  const isLedByKeys = document.querySelector(":focus-visible") !== null;
+  await (isLedByKeys ? open(notePlace()) : writeOnIn(store, open));
+}
+
+/** For what leads to another session without saying to which. */
+export const toFront =
+  (store: Store, lead: (place: NotedPlace) => Promise<void>): Open =>
+  async (place) => {
     const before = store.get(frontSessionIdAtom);
     await lead(place);
     const sessionId = store.get(frontSessionIdAtom);
     return sessionId && sessionId !== before ? { type: store.get(appModeAtom), sessionId } : undefined;
-  });
+  };

@@ -7,9 +7,9 @@ import {
   createSession,
   currentSessionIdAtom,
   deletingHere,
-  isLedByKeys,
   markCore,
-  writeOnInFront,
+  toFront,
+  writeOnAfterPress,
   type Store,
 } from "../../../state";
 import {
@@ -39,7 +39,7 @@ export function chooseWorkspace(store: Store, workspaceId: string): void {
   const inFront = store.get(agentSessionsByIdAtom).get(store.get(currentSessionIdAtom) ?? "");
   if (!inFront?.draft || inFront.workspaceId === workspaceId) return;
   const lead = async (place: NotedPlace) => void (await createSession(store, "agent", place, { workspaceId }));
-  void (isLedByKeys() ? lead(notePlace()) : writeOnInFront(store, lead));
+  void writeOnAfterPress(store, toFront(store, lead));
 }
 
 /** Creates a workspace, and opens a place to write in it. Fails with the host's words. */
