@@ -1,8 +1,9 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { asElsewhere, startLoopbackProxy } from "../tools/loopback-proxy";
 import { startModelProvider } from "../tools/model-provider";
 import { focused, tabTo } from "./frame/keyboard";
+import { savedSettings } from "./frame/settings";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 
@@ -139,6 +140,54 @@ test("the proxy is off, the system's or one's own, and stays so", async ({ start
 
   page = await reopen();
   await page.getByRole("button", { name: "不使用", pressed: true }).waitFor();
+});
+
+test("a number or a time that is typed is that one, in whatever way people write it, and what is none stays with its error", async ({
+  startAgent,
+}) => {
+  const { page, riziro } = await startAgent();
+  const type = async (field: Locator, text: string) => {
+    await field.click();
+    await field.press("ControlOrMeta+A");
+    await page.keyboard.insertText(text);
+    await page.keyboard.press("Tab");
+  };
+  await openSettings(page, "Agent");
+  const budget = page.getByRole("textbox", { name: "预算上限" });
+  for (const [typed, stored] of [
+    ["0.25", 0.25],
+    ["１０", 10],
+    ["1,200", 1200],
+    ["2.5 美元", 2.5],
+    ["１．５", 1.5],
+  ] as const) {
+    await type(budget, typed);
+    await expect.poll(() => savedSettings(riziro).agentMaxBudgetUsd).toBe(stored);
+    await expect.poll(() => budget.inputValue()).toBe(String(stored));
+  }
+  for (const typed of ["-1", "很多", "99999"]) {
+    await type(budget, typed);
+    await page.getByText("请填 0 到 10000 的数").waitFor();
+    expect([await budget.inputValue(), savedSettings(riziro).agentMaxBudgetUsd]).toEqual([typed, 1.5]);
+  }
+  await type(budget, "");
+  await expect.poll(() => savedSettings(riziro).agentMaxBudgetUsd).toBe(0);
+
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "日程，" }).click();
+  await page.getByRole("button", { name: "定时任务", exact: true }).click();
+  await page.getByRole("button", { name: "新建定时任务" }).first().click();
+  const time = page.getByRole("textbox", { name: "第 1 个时刻" });
+  for (const [typed, shown] of [
+    ["１８：３０", "18:30"],
+    ["下午6点", "18:00"],
+    ["7点半", "07:30"],
+  ] as const) {
+    await type(time, typed);
+    await expect.poll(() => time.inputValue()).toBe(shown);
+  }
+  await type(time, "25点");
+  await page.getByText("请写成 18:30").waitFor();
 });
 
 test("an address that has just been typed is the one that is tested and taken", async ({ startRiziro }) => {

@@ -6,6 +6,8 @@ import type { Wire } from "./wires";
 /** In tokens. */
 export interface Usage {
   input: number;
+  /** So many of them the service had kept. */
+  cached?: number;
   output: number;
 }
 
@@ -29,6 +31,7 @@ const frame = (data: object | string) => `data: ${typeof data === "string" ? dat
 const namedFrame = (data: { type: string; [field: string]: unknown }) => `event: ${data.type}\n${frame(data)}`;
 
 function anthropic(model: string, usage: Usage, { thoughts, namesCalls }: Habits): ReplyWriter {
+  const { cached = 0 } = usage;
   let index = -1;
   let openType: string | undefined;
   let hasCalls = false;
@@ -65,7 +68,11 @@ function anthropic(model: string, usage: Usage, { thoughts, namesCalls }: Habits
           model,
           content: [],
           stop_reason: null,
-          usage: { input_tokens: usage.input, output_tokens: 1 },
+          usage: {
+            input_tokens: usage.input - cached,
+            output_tokens: 1,
+            ...(cached > 0 && { cache_read_input_tokens: cached }),
+          },
         },
       }),
       namedFrame({ type: "ping" }),
@@ -119,6 +126,7 @@ function openAiChat(model: string, usage: Usage, { thoughts, greeting }: Habits)
           prompt_tokens: usage.input,
           completion_tokens: usage.output,
           total_tokens: usage.input + usage.output,
+          ...(usage.cached && { prompt_tokens_details: { cached_tokens: usage.cached } }),
         },
       }),
     });
@@ -146,7 +154,12 @@ function openAiChat(model: string, usage: Usage, { thoughts, greeting }: Habits)
 
 function openAiResponses(model: string, usage: Usage): ReplyWriter {
   const response = { id: newId("resp"), model };
-  const counted = { input_tokens: usage.input, output_tokens: usage.output, total_tokens: usage.input + usage.output };
+  const counted = {
+    input_tokens: usage.input,
+    output_tokens: usage.output,
+    total_tokens: usage.input + usage.output,
+    ...(usage.cached && { input_tokens_details: { cached_tokens: usage.cached } }),
+  };
   let index = -1;
   let open: { type: "reasoning" | "message"; id: string; text: string } | undefined;
   const itemFrame = (stage: "added" | "done", item: object) =>
@@ -225,6 +238,7 @@ function google(_model: string, usage: Usage): ReplyWriter {
           promptTokenCount: usage.input,
           candidatesTokenCount: usage.output,
           totalTokenCount: usage.input + usage.output,
+          ...(usage.cached && { cachedContentTokenCount: usage.cached }),
         },
       }),
     });

@@ -8,6 +8,7 @@ export { asText, asTextOrNumber, foreignName, isRecord, isTime, parseJson, readT
 export { nameSome } from "./name-some";
 export { shellText } from "./shell-text";
 export { shortened } from "./shortened";
+export { megabytes, sizeText } from "./size-text";
 export { textsIn } from "./texts-in";
 export { timerMs } from "./timer-ms";
 export { startWatch } from "./watch";

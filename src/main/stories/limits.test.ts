@@ -52,3 +52,19 @@ test.for<AgentRuntime>(["pi", "claude"])(
     }
   },
 );
+
+test.for<AgentRuntime>(["pi", "claude"])(
+  "what the service had kept costs what sellers ask for that, on %s",
+  async (runtime, { expect }) => {
+    // Some sellers name no price for it, and none gives it away: $0.6 and $0.08 for a million, and $2.2 for what comes.
+    const host = await startAgentHost(runtime, { model: "glm-4.7" });
+    try {
+      host.provider.play({ steps: [{ say: "好" }], usage: { input: 1_000_000, cached: 980_000, output: 5_000 } });
+      await host.turn("接着做");
+      const end = (await host.log()).find(({ type }) => type === "result");
+      expect(end).toMatchObject({ total_cost_usd: expect.closeTo(0.012 + 0.0784 + 0.011, 3) });
+    } finally {
+      await host.end();
+    }
+  },
+);

@@ -1,8 +1,8 @@
+import { sizeText } from "@riziro/shared";
 import { isImageAttachment, type ChatAttachment } from "@riziro/shared/conversations";
 import { TriangleAlert, X } from "lucide-react";
 import { useState, type ReactNode } from "react";
 import { legiblePath } from "../lib/display-path";
-import { formatBytes } from "../lib/format-bytes";
 import { FileTypeIcon } from "../ui/file-type-icon";
 import { IconButton } from "../ui/icon-button";
 import { Spinner } from "../ui/spinner";
@@ -99,7 +99,7 @@ function FileTile({ entry: { filename, attachment, problem }, removal, onTakeTex
       <span className="flex min-w-0 flex-col gap-2.5">
         <span className="pr-0.5 one-line">{legiblePath(filename)}</span>
         <span className={`text-caption one-line ${problem ? "text-warning" : "text-muted-foreground"}`}>
-          {problem ? "无法读取" : attachment ? `${kindOf(filename)}${formatBytes(attachment.size)}` : "正在添加…"}
+          {problem ? "无法读取" : attachment ? `${kindOf(filename)}${sizeText(attachment.size)}` : "正在添加…"}
         </span>
       </span>
     </>

@@ -1,3 +1,4 @@
+import { addDays, startOfDay } from "@riziro/shared/calendar-day";
 import { CalendarDays, ChevronLeft, ChevronRight } from "lucide-react";
 import { Popover } from "radix-ui";
 import { useState, type KeyboardEvent } from "react";
@@ -9,7 +10,6 @@ import { IconButton } from "./icon-button";
 import { addMonths, dayInMonth, daysOfMonth, nameOfDay, weekdayNames } from "./month-days";
 
 const monthText = dateText({ year: "numeric", month: "long" });
-const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
 
 interface DateFieldProps {
   "aria-label": string;
@@ -74,9 +74,8 @@ function MonthOfDays({ chosen, onChoose }: { chosen: number | undefined; onChoos
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>): void {
     const steps = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -7, ArrowDown: 7 }[event.key];
-    const date = new Date(current);
     const next = steps
-      ? date.setDate(date.getDate() + steps)
+      ? addDays(current, steps)
       : { PageUp: dayInMonth(current, -1), PageDown: dayInMonth(current, 1) }[event.key];
     if (next === undefined) return;
     event.preventDefault();

@@ -3,7 +3,9 @@
  * milliseconds they end up in another year.
  */
 import { DateTime } from "luxon";
+import { isWholeDay } from "../calendar-day";
 import { isRecord, isTime } from "../foreign-input";
+import { beginningOfDay } from "../other-clocks";
 
 const WEEKDAYS = "一二三四五六日";
 export const WRITTEN_TIME = "2026-12-31 周四 09:00";
@@ -18,11 +20,7 @@ export function writeTime(time: number, zone = "system"): string {
 
 const writeDay = (time: number) => dayOf(DateTime.fromMillis(time));
 
-/** What is due at midnight is due on that day, at no time of it. */
-function writeDueTime(time: number): string {
-  const moment = DateTime.fromMillis(time);
-  return +moment === +moment.startOf("day") ? dayOf(moment) : writeTime(time);
-}
+const writeDueTime = (time: number) => (isWholeDay(time) ? writeDay : writeTime)(time);
 
 const FORM =
   /^(\d{4}) *[-/.年] *(\d\d?) *[-/.月] *(\d\d?) *日? *(?:\(?(?:周|星期)([一二三四五六日天])\)?)?(?:(?:^|[ T,]*)(\d\d?):(\d\d)(?::(\d\d)(?:\.\d+)?)?)? *(Z|[+-]\d\d:?\d\d)?$/i;
@@ -42,12 +40,13 @@ export function readTime(text: string, { zone = "system", dateAlone = "beginning
   const parts = { year, month, day, hour, minute, second };
   const numbers = Object.fromEntries(Object.entries(parts).map(([name, part = "0"]) => [name, Number(part)]));
   const moment = DateTime.fromObject(numbers, { zone: offset ? `UTC${offset.replace(/^Z$/i, "")}` : zone });
-  // Where clocks are put forward, an hour is missing.
-  if (!moment.isValid || moment.hour !== numbers["hour"] || !isTime(+moment)) throw new Error(`没有“${text}”这个时间`);
+  // Where clocks are put forward, an hour is missing, and some days begin after midnight.
+  const isThere = moment.isValid && (!hour || moment.hour === numbers["hour"]);
+  if (!isThere || !isTime(+moment)) throw new Error(`没有“${text}”这个时间`);
   if (weekday && weekdayOf(moment) !== `周${weekday.replace("天", "日")}`) {
     throw new Error(`${moment.toFormat("yyyy-MM-dd")} 是${weekdayOf(moment)}，不是周${weekday}，请核对日期`);
   }
-  return +(hour || dateAlone !== "end" ? moment : moment.plus({ days: 1 }));
+  return +(hour ? moment : beginningOfDay(dateAlone === "end" ? moment.plus({ days: 1 }) : moment));
 }
 
 /** Only seconds are written: a record's own time is also meant when an agent repeats it. */

@@ -2,6 +2,7 @@
  * Unpacks an archive that anybody may have made. All of its directory is checked before the first file is written. Of a
  * damaged entry stays what can be had: one bit on an old disk must not cost a whole conversation.
  */
+import { sizeText } from "@riziro/shared";
 import { createReadStream, createWriteStream, mkdirSync, readSync, utimesSync, writeFileSync } from "node:fs";
 import { mkdir, open, rm, statfs, utimes, type FileHandle } from "node:fs/promises";
 import { dirname, join } from "node:path";
@@ -201,8 +202,7 @@ async function assertRoom(folder: string, needed: number): Promise<void> {
   const { bavail, bsize } = await statfs(folder);
   const free = bavail * bsize;
   if (needed + SPARE_BYTES <= free) return;
-  const inMegabytes = (bytes: number) => `${Math.ceil(bytes / 2 ** 20).toLocaleString()} MB`;
-  throw new Error(`磁盘空间不足：解开这个包需要 ${inMegabytes(needed + SPARE_BYTES)}，只剩 ${inMegabytes(free)}`);
+  throw new Error(`磁盘空间不足：解开这个包需要 ${sizeText(needed + SPARE_BYTES)}，只剩 ${sizeText(free)}`);
 }
 
 /** Answers whether its checksum is right. */

@@ -61,6 +61,8 @@ function written(database: PlanningDatabase, input: Partial<CalendarEventInput>,
   };
 }
 
+const startOf = ({ startAt, allDay }: Pick<EventRow, "startAt" | "allDay">) => ({ startAt, allDay: allDay === 1 });
+
 export function createEvents(database: () => PlanningDatabase) {
   function complete(rows: readonly EventRow[]): PlanningCalendarEvent[] {
     const relatedOf = relatedTo(database(), "calendar_event", rows);
@@ -110,9 +112,10 @@ export function createEvents(database: () => PlanningDatabase) {
         const updatedAt = laterThan(before.updatedAt);
         events.update(database(), { ...fields, id, createdAt: before.createdAt, updatedAt });
         if (tagIds) replaceTags(database(), "calendar_event", id, tagIds);
-        const movedBy = fields.startAt - before.startAt;
         if (reminders) replaceReminders(database(), "calendar_event", id, reminders, toldIn);
-        else if (movedBy !== 0) moveReminders(database(), "calendar_event", id, movedBy);
+        else if (fields.startAt !== before.startAt) {
+          moveReminders(database(), "calendar_event", id, { from: startOf(before), to: startOf(fields) });
+        }
       });
       return getCalendarEvent(id);
     },

@@ -198,6 +198,33 @@ test("whole days stay the days that they are in another time zone, and what has 
   travelling.closePlanningDatabase();
 });
 
+test("a whole day keeps its date and its hour of the morning, also by way of places where midnight is missing", () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv("TZ", "Asia/Shanghai");
+  const day = () => new Date(2027, 3, 30).getTime();
+  const todo = store.createTodo({ title: "交报告", dueAt: day() });
+  const trip = store.createCalendarEvent({
+    title: "出差",
+    allDay: true,
+    startAt: day(),
+    endAt: new Date(2027, 4, 2).getTime(),
+    reminders: [{ triggerAt: new Date(2027, 3, 30, 9).getTime() }],
+  });
+  for (const zone of ["Africa/Cairo", "Pacific/Apia", "America/Santiago"]) {
+    vi.stubEnv("TZ", zone);
+    store.settleWholeDays();
+    const reminders = [{ triggerAt: new Date(2027, 3, 30, 9).getTime() }];
+    expect(store.getTodo(todo.id)).toMatchObject({ dueAt: day(), reminders });
+    expect(store.getCalendarEvent(trip.id)).toMatchObject({ startAt: day(), reminders });
+  }
+  vi.stubEnv("TZ", "America/New_York");
+  store.settleWholeDays();
+  // The day on which clocks go back.
+  const longDay = new Date(2027, 10, 7).getTime();
+  store.updateCalendarEvent({ id: trip.id, startAt: longDay, endAt: null });
+  expect(store.getCalendarEvent(trip.id)!.reminders[0]!.triggerAt).toBe(new Date(2027, 10, 7, 9).getTime());
+});
+
 test("a reminder is given once, and again when it was put off", () => {
   const todo = store.createTodo({ title: "写周报", dueAt: now + minute });
   const event = store.createCalendarEvent({ title: "gone", startAt: now, reminders: [{ triggerAt: now }] });

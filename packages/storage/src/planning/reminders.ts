@@ -1,4 +1,6 @@
+import { addDays, isWholeDay, timeOfDay } from "@riziro/shared/calendar-day";
 import type { DuePlanningReminder, PlanningReminder } from "@riziro/shared/messages";
+import { movedTrigger, type Start } from "@riziro/shared/reminder-times";
 import { assertTime } from "./checks";
 import type { PlanningDatabase } from "./database";
 import { effectiveTime, relatedTo, reminderColumns, type TargetType } from "./records";
@@ -9,6 +11,7 @@ const LONGEST_SNOOZE = 7 * 24 * 60;
  * Later than that, half of what is left of the day is theirs.
  */
 const HOURS_OF_DAY_REMINDERS = [9, 14, 18, 21] as const;
+const [FIRST_HOUR] = HOURS_OF_DAY_REMINDERS;
 
 /** Who was told while the clock was minutes ahead was told too early, and is told again in time. */
 const isUntold = "(r.last_notified_at IS NULL OR r.last_notified_at > :now + 60000)";
@@ -120,17 +123,23 @@ export function moveReminders(
   database: PlanningDatabase,
   targetType: TargetType,
   targetId: string,
-  difference: number,
+  { from, to }: { from: Start; to: Start },
 ): void {
-  database.run(
-    `UPDATE planning_reminders
-     SET trigger_at = trigger_at + :difference, last_notified_at = NULL, updated_at = :now,
-       snoozed_until = iif(trigger_at + :difference <= :now AND snoozed_until > :now, snoozed_until, NULL),
-       status = 'pending', acknowledged_at = NULL
-     WHERE target_type = :targetType AND target_id = :targetId
-       AND (status = 'pending' OR status = 'acknowledged' AND trigger_at + :difference > :now)`,
-    { targetType, targetId, difference, now: Date.now() },
+  const now = Date.now();
+  const reminders = database.all<{ id: string; at: number }>(
+    "SELECT id, trigger_at AS at FROM planning_reminders WHERE target_type = :targetType AND target_id = :targetId",
+    { targetType, targetId },
   );
+  for (const { id, at } of reminders) {
+    database.run(
+      `UPDATE planning_reminders
+       SET trigger_at = :next, last_notified_at = NULL, updated_at = :now,
+         snoozed_until = iif(:next <= :now AND snoozed_until > :now, snoozed_until, NULL),
+         status = 'pending', acknowledged_at = NULL
+       WHERE id = :id AND (status = 'pending' OR status = 'acknowledged' AND :next > :now)`,
+      { id, next: movedTrigger(at, from, to), now },
+    );
+  }
 }
 
 /** A todo reminds of its due time by itself, unless its reminders were chosen. `former` is the time until now. */
@@ -146,7 +155,11 @@ export function followDueTime(
     database.run(`DELETE FROM planning_reminders WHERE ${own} AND origin = 'todo_due_at'`, { todoId });
     return;
   }
-  if (former) moveReminders(database, "todo", todoId, reminderTimesFor(dueAt)[0] - reminderTimesFor(former)[0]);
+  if (former) {
+    const allDay = isWholeDay(former) && isWholeDay(dueAt);
+    const startOf = (time: number) => ({ startAt: isWholeDay(time) ? timeOfDay(time, FIRST_HOUR * 60) : time, allDay });
+    moveReminders(database, "todo", todoId, { from: startOf(former), to: startOf(dueAt) });
+  }
   const triggerAt = nextReminderFor(dueAt, now);
   if (triggerAt <= now) {
     // Perhaps only the day is chosen yet. The reminders go along when the hour is, and nobody hears of them now.
@@ -165,16 +178,11 @@ export function followDueTime(
   addReminders(database, "todo", todoId, [{ triggerAt }], { origin: "todo_due_at", toldIn });
 }
 
-function reminderTimesFor(dueAt: number): readonly [number, ...number[]] {
-  const day = new Date(dueAt);
-  const [first, ...later] = HOURS_OF_DAY_REMINDERS;
-  if (day.setHours(0, 0, 0, 0) !== dueAt) return [dueAt];
-  return [day.setHours(first), ...later.map((hour) => day.setHours(hour))];
-}
 /** 0 for what is over. */
 function nextReminderFor(dueAt: number, now: number): number {
-  const times = reminderTimesFor(dueAt);
-  const end = times.length > 1 ? new Date(dueAt).setHours(24) : 0;
+  if (!isWholeDay(dueAt)) return dueAt > now ? dueAt : 0;
+  const end = addDays(dueAt, 1);
+  const times = HOURS_OF_DAY_REMINDERS.map((hour) => timeOfDay(dueAt, hour * 60));
   return times.find((time) => time > now) ?? (now < end ? Math.ceil((now + end) / 2) : 0);
 }
 

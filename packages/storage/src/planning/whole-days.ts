@@ -2,7 +2,8 @@
  * A whole day is kept as the moment with which it begins. For who travels that is another moment, and still the same day:
  * beside it stands the time zone in which it was reckoned, and nothing for what has a time of its own.
  */
-import { DateTime } from "luxon";
+import { isWholeDay } from "@riziro/shared/calendar-day";
+import { isWholeDayIn, sameClockHere } from "@riziro/shared/other-clocks";
 import type { PlanningDatabase } from "./database";
 import type { TargetType } from "./records";
 
@@ -10,19 +11,8 @@ const HAS_TIME = "";
 
 export const zoneNow = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
 
-const isMidnightIn = (zone: string, time: number) => {
-  const moment = DateTime.fromMillis(time, { zone });
-  return +moment === +moment.startOf("day");
-};
-
-/** A todo that is due at midnight is due on that day, at no time of it. */
-export const zoneOfDueTime = (dueAt: number): string => (isMidnightIn("system", dueAt) ? zoneNow() : HAS_TIME);
-
-/** What this clock time of `zone` is here. */
-function sameClockHere(zone: string, time: number): number {
-  const moment = DateTime.fromMillis(time, { zone });
-  return moment.isValid ? +moment.setZone("system", { keepLocalTime: true }) : time;
-}
+/** A todo that is due as a day begins is due on that day, at no time of it. */
+export const zoneOfDueTime = (dueAt: number): string => (isWholeDay(dueAt) ? zoneNow() : HAS_TIME);
 
 /** Brings the whole days of another time zone to this one. Records of older versions do not say which it was: it is this one. */
 export function settleWholeDays(database: PlanningDatabase): void {
@@ -34,11 +24,11 @@ export function settleWholeDays(database: PlanningDatabase): void {
       { zone },
     );
     for (const { id, dueAt, from = zone } of todos) {
-      const isWholeDay = isMidnightIn(from, dueAt);
-      const here = isWholeDay ? sameClockHere(from, dueAt) : dueAt;
-      const values = { id, here, zone: isWholeDay ? zone : HAS_TIME };
+      const isDay = isWholeDayIn(from, dueAt);
+      const here = isDay ? sameClockHere(from, dueAt) : dueAt;
+      const values = { id, here, zone: isDay ? zone : HAS_TIME };
       database.run("UPDATE todos SET due_at = :here, time_zone = :zone WHERE id = :id", values);
-      shiftReminders(database, "todo", id, here - dueAt);
+      if (isDay) bringReminders(database, "todo", id, from);
     }
     const events = database.all<{ id: string; startAt: number; endAt?: number; from?: string }>(
       `SELECT id, start_at AS startAt, end_at AS endAt, time_zone AS "from" FROM calendar_events
@@ -53,19 +43,26 @@ export function settleWholeDays(database: PlanningDatabase): void {
         "UPDATE calendar_events SET start_at = :here, end_at = :end, time_zone = :zone WHERE id = :id",
         values,
       );
-      shiftReminders(database, "calendar_event", id, here - startAt);
+      bringReminders(database, "calendar_event", id, from);
     }
   });
 }
 
-/** Who was told of a reminder that is still to come here is told again. */
-function shiftReminders(database: PlanningDatabase, targetType: TargetType, targetId: string, difference: number) {
-  if (difference === 0) return;
-  database.run(
-    `UPDATE planning_reminders
-     SET trigger_at = trigger_at + :difference,
-       last_notified_at = CASE WHEN trigger_at + :difference <= :now THEN last_notified_at END
+/** They ring when clocks here show what they would have shown there. Who was told of one that is still to come is told again. */
+function bringReminders(database: PlanningDatabase, targetType: TargetType, targetId: string, from: string): void {
+  const now = Date.now();
+  const reminders = database.all<{ id: string; at: number }>(
+    `SELECT id, trigger_at AS at FROM planning_reminders
      WHERE target_type = :targetType AND target_id = :targetId AND status = 'pending' AND snoozed_until IS NULL`,
-    { targetType, targetId, difference, now: Date.now() },
+    { targetType, targetId },
   );
+  for (const { id, at } of reminders) {
+    const here = sameClockHere(from, at);
+    if (here === at) continue;
+    database.run(
+      `UPDATE planning_reminders
+       SET trigger_at = :here, last_notified_at = CASE WHEN :here <= :now THEN last_notified_at END WHERE id = :id`,
+      { id, here, now },
+    );
+  }
 }

@@ -5,7 +5,7 @@ import { removePatiently } from "@riziro/desktop/files";
 import { errorCode, hasChangedCopy, measure, type Room } from "@riziro/storage/files";
 import type { ConfigLayout } from "@riziro/storage/root";
 import { sideBySide } from "@riziro/storage/work";
-import { readThrough } from "@riziro/shared";
+import { megabytes, readThrough } from "@riziro/shared";
 import type { StorageCleanupOptions, StorageCleanupResult } from "@riziro/shared/messages";
 import * as z from "zod";
 import type { Archived } from "./archived";
@@ -30,8 +30,6 @@ const FAILURES: Record<LeftoverCategory, string> = {
 };
 
 const REMOVALS_AT_ONCE = 8;
-
-export const megabytes = (bytes: number): string => (bytes / 1024 / 1024).toFixed(1);
 
 export function createCleanup({ layout, ...ports }: CleanupPorts, storage: Storage, archived: Archived) {
   /** Counted when it held anything. */

@@ -3,13 +3,14 @@
  * somebody else works.
  */
 import type { PageMessages } from "@riziro/desktop";
+import { megabytes } from "@riziro/shared";
 import { isAway, type Room } from "@riziro/storage/files";
 import { createSingleFlight } from "@riziro/storage/work";
 import type { SessionCompactionStats, StorageOverview } from "@riziro/shared/messages";
 import { createArchived, type ArchivedPorts } from "./archived";
 import { archiveIdle, type AutoArchivePorts } from "./auto-archive";
 import { clockIsSteady } from "./clock";
-import { createCleanup, megabytes, readCleanupOptions, type CleanupPorts } from "./cleanup";
+import { createCleanup, readCleanupOptions, type CleanupPorts } from "./cleanup";
 import { createStorage, type StoragePorts } from "./storage";
 
 interface HousekeepingPorts extends AutoArchivePorts, StoragePorts, ArchivedPorts, CleanupPorts {

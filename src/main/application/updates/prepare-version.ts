@@ -3,6 +3,7 @@ import { readFileSync } from "node:fs";
 import { mkdir, readdir, rm, statfs, writeFile } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { runProcess, tarProgram } from "@riziro/desktop/processes";
+import { sizeText } from "@riziro/shared";
 import { filesAt, flushAll, renamePatiently } from "@riziro/storage/files";
 import { linkTree, type Installation } from "@riziro/storage/installation";
 import { releaseSchema, type OfferedRelease, type Release } from "@riziro/shared/release-feed";
@@ -10,7 +11,6 @@ import { compareVersions } from "@riziro/shared/releases";
 
 /** What the system needs beside us. */
 const SPARE_BYTES = 64 * 1024 * 1024;
-const megabytes = (bytes: number) => `${Math.ceil(bytes / 1024 / 1024)} MB`;
 
 export function readRelease(installation: Installation, version: string): Release | undefined {
   try {
@@ -52,7 +52,7 @@ export async function assertRoom(installation: Installation, bytes: number): Pro
   const { bavail, bsize } = await statfs(installation.folder);
   const free = bavail * bsize;
   if (free < bytes + SPARE_BYTES) {
-    throw new Error(`磁盘空间不足：更新需要 ${megabytes(bytes + SPARE_BYTES)}，还剩 ${megabytes(free)}`);
+    throw new Error(`磁盘空间不足：更新需要 ${sizeText(bytes + SPARE_BYTES)}，还剩 ${sizeText(free)}`);
   }
 }
 

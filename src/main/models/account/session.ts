@@ -3,7 +3,7 @@
  * up the refresh token, so there is one at a time, and its answer counts at once. Whatever comes late, after somebody
  * has signed out or in, is dropped.
  */
-import { messageOf, withoutAbsent } from "@riziro/shared";
+import { messageOf, timerMs, withoutAbsent } from "@riziro/shared";
 import { createSingleFlight } from "@riziro/storage/work";
 import { ACCOUNT_UNREACHABLE } from "@riziro/shared/account";
 import { withoutKey } from "@riziro/shared/providers";
@@ -66,8 +66,6 @@ export interface Session extends MemberSession {
 const LEAST_REST_MS = 60_000;
 const RENEWAL_MARGIN_MS = 5 * 60_000;
 const SHORTEST_WAIT_MS = 30_000;
-/** A timer with more than 31 bits of milliseconds fires at once. */
-const LONGEST_TIMER_MS = 24 * 3600_000;
 const RETRY_MINUTES = [1, 2, 5, 10];
 
 export function createSession(ports: SessionPorts): Session {
@@ -153,8 +151,7 @@ export function createSession(ports: SessionPorts): Session {
 
   function arm(waitMs: number, then: () => void): void {
     clearTimeout(timer);
-    const isLong = waitMs > LONGEST_TIMER_MS;
-    timer = setTimeout(isLong ? schedule : then, isLong ? LONGEST_TIMER_MS : waitMs).unref();
+    timer = setTimeout(waitMs > timerMs(waitMs) ? schedule : then, timerMs(waitMs)).unref();
   }
 
   /** Renews the session some minutes before it ends; one that has ended too, since the network may come back. */

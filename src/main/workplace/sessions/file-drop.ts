@@ -1,4 +1,5 @@
 /** Files that a person gives to an agent. They never take the place of what is there. */
+import { megabytes } from "@riziro/shared";
 import { lstatSync } from "node:fs";
 import { mkdir, open, rm, type FileHandle } from "node:fs/promises";
 import { dirname, join, relative, win32 } from "node:path";
@@ -30,7 +31,7 @@ export async function saveFiles(
   for (const { filename, data, folders = [], isExecutable } of files) {
     const size = typeof data === "string" ? data.length * 0.75 : data.length;
     if (size > MAX_ATTACHMENT_SIZE) {
-      console.warn(`[Agent 服务] 文件超过 100MB 限制，跳过: ${filename} (预估 ${(size / 2 ** 20).toFixed(1)}MB)`);
+      console.warn(`[Agent 服务] 文件超过 100MB 限制，跳过: ${filename} (预估 ${megabytes(size)}MB)`);
       continue;
     }
     const name = plainName(filename);

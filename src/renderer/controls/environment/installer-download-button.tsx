@@ -1,3 +1,4 @@
+import { sizeText } from "@riziro/shared";
 import { useAtom, useAtomValue } from "jotai";
 import { useEffect } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
@@ -9,7 +10,6 @@ import {
 } from "../../state/environment/environment";
 import { Button } from "../../ui/button";
 import { Progress } from "../../ui/progress";
-import { formatSize } from "./format-size";
 
 interface InstallerDownloadButtonProps {
   installerId: string;
@@ -78,7 +78,8 @@ export function InstallerDownloadButton({
       return (
         <div className="flex w-full flex-col items-start gap-2 text-caption text-muted-foreground tabular-nums">
           <p>
-            下载中 {percent}%（{formatSize(downloaded)} / {formatSize(total)}） {formatSize(speed)}/s
+            下载中 {percent}%（{sizeText(downloaded, "exact")} / {sizeText(total, "exact")}） {sizeText(speed, "exact")}
+            /s
           </p>
           <Progress label={`下载 ${toolName}`} value={percent / 100} />
           <Button size="small" onClick={() => void desktopAPI.cancelInstallerDownload(key)}>

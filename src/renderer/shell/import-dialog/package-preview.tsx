@@ -1,5 +1,5 @@
+import { sizeText } from "@riziro/shared";
 import type { BackupImportPreview } from "@riziro/shared/messages";
-import { formatBytes } from "../../lib/format-bytes";
 import { RadioChoice } from "../../ui/radio-choice";
 import { Select } from "../../ui/select";
 import { TextField } from "../../ui/text-field";
@@ -118,7 +118,7 @@ function PackageSummary({ preview }: { preview: BackupImportPreview }) {
     hasServers && "MCP 配置：已包含",
     manifest.components.includes("channels") && "模型渠道：已包含",
     manifest.components.includes("chattools") && "Chat 工具：已包含",
-    personal && personal.blobBytes > 0 && `会话原文：${formatBytes(personal.blobBytes)}`,
+    personal && personal.blobBytes > 0 && `会话原文：${sizeText(personal.blobBytes, "short")}`,
   ].filter((item) => typeof item === "string");
   return (
     <section className="flex flex-col gap-2 rounded-md bg-muted px-4 py-3 text-control">

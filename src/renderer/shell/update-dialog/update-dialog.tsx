@@ -1,8 +1,8 @@
+import { sizeText } from "@riziro/shared";
 import type { UpdateStatus } from "@riziro/shared/messages";
 import { useAtom } from "jotai";
 import { useEffect, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
-import { formatBytes } from "../../lib/format-bytes";
 import { whenHandsRest } from "../../lib/hands";
 import { useAction } from "../../lib/use-action";
 import { version as runningVersion } from "../../lib/version";
@@ -112,9 +112,9 @@ function DownloadProgress({ percent, transferred, total, bytesPerSecond }: Progr
       <Progress label="下载进度" value={percent / 100} />
       <p className="flex justify-between text-caption text-muted-foreground tabular-nums">
         <span>
-          {formatBytes(transferred)} / {formatBytes(total)}
+          {sizeText(transferred)} / {sizeText(total)}
         </span>
-        <span>{formatBytes(bytesPerSecond)}/s</span>
+        <span>{sizeText(bytesPerSecond)}/s</span>
       </p>
     </div>
   );

@@ -1,9 +1,9 @@
+import { sizeText } from "@riziro/shared";
 import type { BrowserDownloadStatus, BrowserDownloadUse } from "@riziro/shared/messages";
 import { atom } from "jotai";
 import { legiblePath } from "../../lib/display-path";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
-import { formatBytes } from "../../lib/format-bytes";
 import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
 import { browserTabIdFor } from "../tabs/tab-record";
@@ -66,7 +66,7 @@ const toFind = [
 ] as const;
 
 const progressText = (received: number, total: number) =>
-  received > 0 ? formatBytes(received) + (total > 0 ? ` / ${formatBytes(total)}` : "") : undefined;
+  received > 0 ? sizeText(received) + (total > 0 ? ` / ${sizeText(total)}` : "") : undefined;
 
 export function wordsOfDownload(download: BrowserDownloadStatus): DownloadWords {
   const { status, path = "", reason = "request", received = 0, total = 0 } = download;

@@ -1,6 +1,7 @@
+import { addDays } from "@riziro/shared/calendar-day";
 import { atom } from "jotai";
 import { todaysEventsAtom, todosAtom } from "./planning-lists";
-import { addDays, todayAtom } from "./today";
+import { todayAtom } from "./today";
 
 export const openTodoCountAtom = atom((get) => get(todosAtom).filter(({ status }) => status === "open").length);
 

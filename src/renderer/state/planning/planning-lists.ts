@@ -1,3 +1,4 @@
+import { addDays } from "@riziro/shared/calendar-day";
 import type {
   PlanningCalendarEvent,
   PlanningChange,
@@ -14,7 +15,7 @@ import { toast } from "../../lib/toast";
 import { currentTarget } from "../core-target/core-rules";
 import { coreTargetStateAtom, type Store } from "../core-target/core-target-atoms";
 import { followOwner } from "../core-target/follow-owner";
-import { addDays, todayAtom } from "./today";
+import { todayAtom } from "./today";
 
 /** In the host's order: open ones first, then by their time. */
 export const todosAtom = atom<readonly PlanningTodo[]>([]);

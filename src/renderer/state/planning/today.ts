@@ -1,11 +1,5 @@
+import { startOfDay } from "@riziro/shared/calendar-day";
 import { atom } from "jotai";
-
-/** A day is named by the moment with which it begins, which is not midnight where the clocks skip that. */
-export const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
-export function addDays(day: number, count: number): number {
-  const date = new Date(day);
-  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + count).getTime();
-}
 
 const MINUTE_MS = 60_000;
 const thisMinute = () => Math.floor(Date.now() / MINUTE_MS) * MINUTE_MS;

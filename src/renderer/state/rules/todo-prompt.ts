@@ -1,3 +1,4 @@
+import { isWholeDay } from "@riziro/shared/calendar-day";
 import type { PlanningTodo } from "@riziro/shared/messages";
 import { traitsOf, type AgentRuntime } from "@riziro/shared/sessions";
 
@@ -16,12 +17,17 @@ export function buildTodoAgentPrompt(todoId: string, runtime: AgentRuntime | und
   ].join("\n");
 }
 
+const dueTimeText = (dueAt: number) =>
+  isWholeDay(dueAt)
+    ? new Date(dueAt).toLocaleDateString("zh-CN")
+    : new Date(dueAt).toLocaleString("zh-CN", { hour12: false });
+
 function snapshotOf({ title, notes, priority, dueAt, group, tags }: PlanningTodo): string[] {
   return [
     `- 标题：${title}`,
     ...(notes ? [`- 说明：${notes}`] : []),
     `- 优先级：${priorities[priority] ?? "中"}`,
-    ...(dueAt ? [`- 计划完成时间：${new Date(dueAt).toLocaleString("zh-CN", { hour12: false })}`] : []),
+    ...(dueAt ? [`- 计划完成时间：${dueTimeText(dueAt)}`] : []),
     ...(group ? [`- 分组：${group.name}`] : []),
     ...(tags.length > 0 ? [`- 标签：${tags.map(({ name }) => `#${name}`).join("、")}`] : []),
   ];

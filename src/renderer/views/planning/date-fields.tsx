@@ -1,7 +1,7 @@
-import { startOfDay } from "../../state/planning/today";
+import { isWholeDay, startOfDay } from "@riziro/shared/calendar-day";
 import { DateField } from "../../ui/date-field";
 import { TimeField } from "../../ui/time-field";
-import { atClockTime, clockTime, isWholeDay } from "./plan-date";
+import { atClockTime, clockTime } from "./plan-date";
 
 interface DateFieldsProps {
   /** "开始" for a start, for example. */

@@ -1,8 +1,6 @@
-/** How the planning centre writes dates. A todo planned for midnight is planned for that day, at no time of it. */
+/** How the planning centre writes dates. */
+import { addDays, isWholeDay, startOfDay, timeOfDay } from "@riziro/shared/calendar-day";
 import { dateText } from "../../lib/date-text";
-import { addDays, startOfDay } from "../../state/planning/today";
-
-export const isWholeDay = (time: number) => startOfDay(time) === time;
 
 export const clockTime = dateText({ hour: "2-digit", minute: "2-digit", hourCycle: "h23" });
 const HALF_YEAR_MS = 183 * 24 * 60 * 60_000;
@@ -47,5 +45,5 @@ export const isOverdue = (dueAt: number, now: number) => (isWholeDay(dueAt) ? ad
 /** `time` is written "HH:MM". */
 export function atClockTime(day: number, time: string): number {
   const [hour = 0, minute = 0] = time.split(":").map(Number);
-  return new Date(day).setHours(hour, minute, 0, 0);
+  return timeOfDay(day, hour * 60 + minute);
 }

@@ -1,8 +1,9 @@
 import type { Schedule } from "@riziro/shared/automations";
+import { addDays, startOfDay } from "@riziro/shared/calendar-day";
 import type { Automation, PlanningCalendarEvent } from "@riziro/shared/messages";
 import { createStore } from "jotai";
 import { expect, test, vi } from "vitest";
-import { addDays, startOfDay, todayAtom } from "../../state/planning/today";
+import { todayAtom } from "../../state/planning/today";
 import { readClockTime } from "../../ui/clock-time";
 import { daysOfMonth } from "../../ui/month-days";
 import {
@@ -15,6 +16,7 @@ import { formatAutomationScheduleLabel, stateOf, summarizeAutomationSchedule } f
 import { contentsByDay } from "./calendar/calendar-days";
 import { inputOf, newEventDraft, shownEnd, withAllDay, withEnd, withStart } from "./calendar/event-draft";
 import { reminderChoices } from "./calendar/event-reminders";
+import { eventTime } from "./calendar/item-times";
 import { layoutTimedLanes } from "./calendar/timed-lanes";
 import { buildWeekModel } from "./calendar/week-model";
 import { formatPlanDateLabel, isOverdue } from "./plan-date";
@@ -48,15 +50,6 @@ test.each([
     written.split(" ").map((each) => [each, time]),
   ),
 );
-
-test("days follow one another where the clocks skip midnight", () => {
-  vi.stubEnv("TZ", "America/Santiago");
-  const days = [5, 6, 7].map((day) => startOfDay(new Date(2026, 8, day, 12).getTime()));
-  expect(new Date(days[1]!).getHours()).toBe(1);
-  expect([0, 1, 2].map((count) => addDays(days[0]!, count))).toEqual(days);
-  expect(addDays(days[1]!, 1)).toBe(days[2]);
-  vi.unstubAllEnvs();
-});
 
 test("the open window notices the next day, also after a night's sleep", () => {
   vi.useFakeTimers({ now: at(6, 23, 30) });
@@ -95,6 +88,18 @@ test("an event keeps its days while its form is changed", () => {
   expect(withEnd(whole, at(8)).endAt).toBe(at(9));
   expect([withStart(meeting, at(6, 12)).endAt, withStart(meeting, at(6, 9)).endAt]).toEqual([at(6, 13), at(6, 10)]);
   expect(withStart(withEnd(whole, at(8)), at(9)).endAt).toBe(at(12));
+});
+
+test.each([
+  [{ startAt: at(6, 9), endAt: at(6, 17) }, "5/6 09:00 – 17:00"],
+  [{ startAt: at(6, 9), endAt: at(8, 17) }, "5/6 09:00 – 5/8 17:00"],
+  [{ startAt: at(6, 22), endAt: at(7) }, "5/6 22:00 – 00:00"],
+  [{ startAt: at(6), allDay: true }, "全天"],
+  [{ startAt: at(6), endAt: at(9), allDay: true }, "全天 5/6 – 5/8"],
+])("%o is told as %s", (event, text) => {
+  vi.useFakeTimers({ now: at(6) });
+  expect(eventTime({ allDay: false, ...event } as PlanningCalendarEvent)).toBe(text);
+  vi.useRealTimers();
 });
 
 test("a month has the rows that it needs", () => {

@@ -1,3 +1,4 @@
+import { sizeText } from "@riziro/shared";
 import { splitFrontmatter } from "@riziro/shared/skills";
 import { Save } from "lucide-react";
 import { useRef, type KeyboardEvent, type ReactNode } from "react";
@@ -8,7 +9,6 @@ import { EmptyState } from "../../ui/empty-state";
 import { ScrollRegion } from "../../ui/scroll-region";
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { ConflictQuestion } from "./conflict-question";
-import { formatFileSize } from "./text-folder";
 import type { OpenTextFile, TextFiles } from "./use-text-files";
 
 interface TextFileEditorProps {
@@ -45,7 +45,7 @@ export function TextFileEditor({ files, empty, actions, isReadOnly = false, rend
           <span className="one-line font-medium">{file.path}</span>
         </h3>
         <span className="text-caption text-muted-foreground tabular-nums" role="status">
-          {isDirty ? "未保存" : file.isSaved ? "已保存" : formatFileSize(file.size)}
+          {isDirty ? "未保存" : file.isSaved ? "已保存" : sizeText(file.size, "exact")}
         </span>
         {canPreview && file.isText && (
           <SegmentedChoice<OpenTextFile["mode"]>

@@ -1,3 +1,4 @@
+import { sizeText } from "@riziro/shared";
 import { FilePlus, FolderPlus, Pencil, Trash2 } from "lucide-react";
 import { useRef, useState, type KeyboardEvent } from "react";
 import { legiblePath } from "../../lib/display-path";
@@ -6,7 +7,7 @@ import { IconButton } from "../../ui/icon-button";
 import { NameField } from "../../ui/tree/name-field";
 import { rowButton, rowNote } from "../../ui/tree/row-look";
 import { TreeRow } from "../../ui/tree/tree-row";
-import { formatFileSize, type EntryType, type TextFileEntry } from "./text-folder";
+import type { EntryType, TextFileEntry } from "./text-folder";
 
 interface TextFileRowProps {
   entry: TextFileEntry;
@@ -76,7 +77,7 @@ export function TextFileRow(props: TextFileRowProps) {
             <span
               className={`pr-1.5 text-caption text-muted-foreground tabular-nums ${onRename || onDelete ? rowNote : ""}`}
             >
-              {formatFileSize(entry.size)}
+              {sizeText(entry.size, "exact")}
             </span>
           )}
           <span className={rowButton} onClick={(event) => event.stopPropagation()}>

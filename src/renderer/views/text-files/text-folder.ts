@@ -39,9 +39,3 @@ const holds = (entries: TextFileTree, path: string): boolean =>
 export const parentOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf("/")));
 export const pathIn = (folder: string, name: string) => (folder ? `${folder}/${name}` : name);
 export const isAtOrBelow = (path: string, folder: string) => path === folder || path.startsWith(`${folder}/`);
-
-export function formatFileSize(bytes: number): string {
-  if (bytes < 1024) return `${bytes} B`;
-  if (bytes < 1024 ** 2) return `${(bytes / 1024).toFixed(1)} KB`;
-  return `${(bytes / 1024 ** 2).toFixed(1)} MB`;
-}

@@ -1,4 +1,5 @@
 /** Texts that a person edits in a folder of ours. Every path here is a real one that has been checked. */
+import { megabytes } from "@riziro/shared";
 import { isUtf8 } from "node:buffer";
 import { existsSync, readFileSync, statSync } from "node:fs";
 import { lstat, mkdir, open, readdir, readFile, rm, stat } from "node:fs/promises";
@@ -19,8 +20,6 @@ const MAX_BYTES = 10 * 1024 * 1024;
 const MAX_DEPTH = 8;
 const SNIFFED_BYTES = 8000;
 const SMALL_BYTES = 2 ** 17;
-
-const megabytes = (bytes: number) => (bytes / 1024 / 1024).toFixed(2);
 
 interface TextPath {
   path: string;
@@ -52,7 +51,7 @@ export async function readTextFile(path: string, relativePath: string): Promise<
   const found = statsOf(path);
   if (!found) return undefined;
   if (!found.isFile()) throw new Error(`目标不是文件: ${relativePath}`);
-  if (found.size > MAX_BYTES) throw new Error(`文件过大（${megabytes(found.size)} MB），超过 10 MB 限制`);
+  if (found.size > MAX_BYTES) throw new Error(`文件过大（${megabytes(found.size, 2)} MB），超过 10 MB 限制`);
   const bytes = found.size < SMALL_BYTES ? readFileSync(path) : await readFile(path);
   // Another encoding would be shown garbled, and saved so.
   const isText = !bytes.includes(0) && isUtf8(bytes);
@@ -70,7 +69,7 @@ function statsOf(path: string) {
 export async function writeTextFile(path: string, content: string, relativePath = basename(path)): Promise<void> {
   if (typeof content !== "string") throw new Error("请求的参数无效");
   const size = Buffer.byteLength(content);
-  if (size > MAX_BYTES) throw new Error(`内容过大（${megabytes(size)} MB），超过 10 MB 限制`);
+  if (size > MAX_BYTES) throw new Error(`内容过大（${megabytes(size, 2)} MB），超过 10 MB 限制`);
   const before = await stat(path).catch(() => undefined);
   if (before?.isDirectory()) throw new Error(`目标是目录，无法写入文件内容: ${relativePath}`);
   await atomicWriteFile(path, content, before ? before.mode & 0o777 : 0o644);

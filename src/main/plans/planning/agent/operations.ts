@@ -1,3 +1,4 @@
+import { startOfDay } from "@riziro/shared/calendar-day";
 import type { PlanningStore } from "@riziro/storage/planning";
 import type {
   CalendarEventInput,
@@ -86,7 +87,7 @@ export function createPlanningAgentOperations(ports: PlanningAgentPorts) {
 
     /** Who does not say from when means what is to come, or else what was last. */
     listEvents({ from, to, limit }: CalendarEventQuery): Page<PlanningCalendarEvent> {
-      const today = new Date().setHours(0, 0, 0, 0);
+      const today = startOfDay(Date.now());
       const isOver = from === undefined && to !== undefined && to < today;
       const since = from ?? (isOver ? 0 : today);
       // The store also finds what ends at that moment, such as yesterday's whole day.

@@ -1,6 +1,7 @@
 import { defineAgentTool, jsonOutcome, type AgentTool } from "@riziro/agent-core/contract";
 import { messageOf, type EveryField } from "@riziro/shared";
 import { messagingPlatforms } from "@riziro/shared/bots";
+import { startOfDay } from "@riziro/shared/calendar-day";
 import {
   assertAhead,
   isSameWritten,
@@ -62,7 +63,7 @@ function withTimesAhead<Given extends GivenTimes>(given: Given, known?: Planning
     if (same === undefined) assertAhead(what, time);
     return same ?? time;
   }
-  const isToday = dueAt === new Date().setHours(0, 0, 0, 0);
+  const isToday = dueAt === startOfDay(Date.now());
   return {
     ...given,
     ...(dueAt && !isToday && { dueAt: settle("计划完成时间", dueAt) }),

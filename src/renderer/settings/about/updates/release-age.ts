@@ -1,10 +1,10 @@
-const DAY_MS = 86_400_000;
+import { daysBetween } from "@riziro/shared/calendar-day";
 
 /** How long ago a day was; a date that is none stays as it is written. */
 export function formatReleaseAge(date: string, now = Date.now()): string {
   const day = new Date(`${date}T00:00:00`);
   if (Number.isNaN(day.getTime())) return date;
-  const days = Math.floor((now - day.getTime()) / DAY_MS);
+  const days = daysBetween(day.getTime(), now);
   if (days <= 0) return "今天发布";
   if (days === 1) return "昨天发布";
   if (days < 7) return `${days} 天前发布`;

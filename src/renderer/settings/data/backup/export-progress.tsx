@@ -1,8 +1,8 @@
+import { sizeText } from "@riziro/shared";
 import type { BackupProgress } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { CircleCheck } from "lucide-react";
 import { desktopAPI } from "../../../lib/desktop-api";
-import { formatBytes } from "../../../lib/format-bytes";
 import { useAction } from "../../../lib/use-action";
 import { exportOutcomeAtom, runningExportAtom } from "../../../state/backup/export";
 import { Button } from "../../../ui/button";
@@ -31,8 +31,8 @@ export function ExportProgress() {
         <div className="flex items-center gap-3">
           <span className="flex-1">{phases[phase]}</span>
           <span aria-live="off" className="text-caption text-muted-foreground tabular-nums">
-            {formatBytes(bytesWritten)}
-            {totalBytes > 0 && ` / ${formatBytes(totalBytes)}`}
+            {sizeText(bytesWritten)}
+            {totalBytes > 0 && ` / ${sizeText(totalBytes)}`}
           </span>
           <Button size="small" isBusy={cancel.isBusy} onClick={cancel.run}>
             取消
@@ -51,7 +51,7 @@ export function ExportProgress() {
         <CircleCheck aria-hidden className="mt-0.5 size-4 shrink-0 text-success" />
         <div className="min-w-0 flex-1">
           <p>
-            已导出 {formatBytes(bytes)}
+            已导出 {sizeText(bytes)}
             {encrypted && "，已加密"}
           </p>
           <p className="text-caption wrap-anywhere text-muted-foreground select-text">{filePath}</p>

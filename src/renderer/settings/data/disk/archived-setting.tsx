@@ -1,7 +1,7 @@
+import { sizeText } from "@riziro/shared";
 import type { ArchivedRoom } from "@riziro/shared/messages";
 import { useSetAtom } from "jotai";
 import { useState } from "react";
-import { formatBytes } from "../../../lib/format-bytes";
 import { useAction } from "../../../lib/use-action";
 import { updateAppSettingsAtom, useAppSetting } from "../../../state/settings/app-settings";
 import { Confirmation } from "../../../ui/confirmation";
@@ -49,7 +49,7 @@ export function ArchivedSetting({ archived }: { archived: readonly ArchivedRoom[
           <>
             <p>
               {asked && asked.affected.length > 0
-                ? `现在已有 ${asked.affected.length} 个归档会话满足条件，共 ${formatBytes(bytes)}。下次启动时会删除它们的对话内容，不能恢复。`
+                ? `现在已有 ${asked.affected.length} 个归档会话满足条件，共 ${sizeText(bytes)}。下次启动时会删除它们的对话内容，不能恢复。`
                 : "删除的对话内容不能恢复。"}
             </p>
             {archivedAfter > 0 && <p>{archivedAfter} 天没有活动的会话会自动归档，到期后也会这样删除。</p>}

@@ -1,6 +1,6 @@
+import { sizeText } from "@riziro/shared";
 import type { StorageCleanupResult } from "@riziro/shared/messages";
 import { useState, type ReactNode } from "react";
-import { formatBytes } from "../../../lib/format-bytes";
 import { useAction } from "../../../lib/use-action";
 import { Button } from "../../../ui/button";
 import { Confirmation } from "../../../ui/confirmation";
@@ -40,7 +40,7 @@ export function CleanupRow({ label, about, nothing, parts, clean, onCleaned }: C
   });
   const found = parts.filter(({ bytes, amount }) => bytes > 0 || amount);
   const bytes = found.reduce((sum, part) => sum + part.bytes, 0);
-  let state: ReactNode = found.length > 0 ? `${about}可以释放 ${formatBytes(bytes)}。` : nothing;
+  let state: ReactNode = found.length > 0 ? `${about}可以释放 ${sizeText(bytes)}。` : nothing;
   if (result) state = <CleanupOutcome {...result} />;
   return (
     <SettingRow label={label} description={state}>
@@ -58,13 +58,13 @@ export function CleanupRow({ label, about, nothing, parts, clean, onCleaned }: C
                 <li key={part.label} className="flex gap-3 text-control">
                   <span className="min-w-0 flex-1">{part.label}</span>
                   <span className="text-muted-foreground tabular-nums">{part.amount}</span>
-                  <span className="w-20 text-end tabular-nums">{formatBytes(part.bytes)}</span>
+                  <span className="w-20 text-end tabular-nums">{sizeText(part.bytes)}</span>
                 </li>
               ))}
             </ul>
           </>
         }
-        confirmLabel={`删除 ${formatBytes(bytes)}`}
+        confirmLabel={`删除 ${sizeText(bytes)}`}
         tone="danger"
         isBusy={isBusy}
         onConfirm={run}
@@ -77,7 +77,7 @@ export function CleanupRow({ label, about, nothing, parts, clean, onCleaned }: C
 function CleanupOutcome({ freedBytes, deletedCount, errors }: StorageCleanupResult) {
   return (
     <span role="status">
-      {deletedCount > 0 ? `已释放 ${formatBytes(freedBytes)}，删除了 ${deletedCount} 项。` : "没有删除任何东西。"}
+      {deletedCount > 0 ? `已释放 ${sizeText(freedBytes)}，删除了 ${deletedCount} 项。` : "没有删除任何东西。"}
       {errors.map((error) => (
         <span key={error} className="mt-1.5 block text-danger">
           {error}

@@ -1,8 +1,8 @@
+import { sizeText } from "@riziro/shared";
 import type { SessionCompactionStats } from "@riziro/shared/messages";
 import { useStore } from "jotai";
 import { useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
-import { formatBytes } from "../../../lib/format-bytes";
 import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { reloadHistories } from "../../../state/agents";
@@ -45,7 +45,7 @@ function Found({ scannedFiles, rewrittenFiles, rewrittenLines, blobBytes = 0 }: 
   return (
     <span role="status">
       {rewrittenFiles > 0
-        ? `${rewrittenFiles} 个会话文件里有 ${rewrittenLines} 条过长的消息，其中 ${formatBytes(blobBytes)} 可以移出。`
+        ? `${rewrittenFiles} 个会话文件里有 ${rewrittenLines} 条过长的消息，其中 ${sizeText(blobBytes)} 可以移出。`
         : `检查了 ${scannedFiles} 个会话文件，没有需要整理的数据。`}
     </span>
   );

@@ -1,5 +1,5 @@
+import { sizeText } from "@riziro/shared";
 import type { StorageOverview } from "@riziro/shared/messages";
-import { formatBytes } from "../../../lib/format-bytes";
 import { Tooltip } from "../../../ui/tooltip";
 
 const colours = [
@@ -25,15 +25,14 @@ export function Usage({ categories, totalBytes }: StorageOverview) {
   return (
     <div className="flex flex-col gap-3 px-4 py-3">
       <p className="text-control text-muted-foreground">
-        共使用{" "}
-        <strong className="text-body font-semibold text-foreground tabular-nums">{formatBytes(totalBytes)}</strong>
+        共使用 <strong className="text-body font-semibold text-foreground tabular-nums">{sizeText(totalBytes)}</strong>
       </p>
       <div aria-hidden className="flex h-2.5 gap-px overflow-hidden rounded-full bg-muted">
         {categories.map(({ key, label, bytes }, place) => {
           const share = totalBytes > 0 ? bytes / totalBytes : 0;
           if (share < LEAST_SHARE) return null;
           return (
-            <Tooltip key={key} text={`${label}: ${formatBytes(bytes)}`}>
+            <Tooltip key={key} text={`${label}: ${sizeText(bytes)}`}>
               <div className={`h-full ${colourAt(place)}`} style={{ width: `${share * 100}%` }} />
             </Tooltip>
           );
@@ -44,7 +43,7 @@ export function Usage({ categories, totalBytes }: StorageOverview) {
           <li key={key} className="flex items-center gap-2 text-caption">
             <span aria-hidden className={`size-2 shrink-0 rounded-full ${colourAt(place)}`} />
             <span className="min-w-0 flex-1 truncate">{label}</span>
-            <span className="text-muted-foreground tabular-nums">{formatBytes(bytes)}</span>
+            <span className="text-muted-foreground tabular-nums">{sizeText(bytes)}</span>
           </li>
         ))}
       </ul>

@@ -1,6 +1,6 @@
+import { sizeText } from "@riziro/shared";
 import { collectBlobRefs, type SDKMessage } from "@riziro/shared/agent-messages";
 import { createContext, use, useEffect, useState } from "react";
-import { formatBytes } from "../../../lib/format-bytes";
 import { useAction } from "../../../lib/use-action";
 import { Button } from "../../../ui/button";
 import { isPictureRef } from "../model/tool-calls";
@@ -43,7 +43,7 @@ function LoadWholeLine({ candidates, lost }: { candidates: readonly SDKMessage[]
     <p className="flex flex-wrap items-center gap-x-2 pt-1.5 text-caption text-muted-foreground">
       {refs.length > 0 && (
         <>
-          有 {refs.length} 段内容较长（{formatBytes(bytes)}），这里只显示开头
+          有 {refs.length} 段内容较长（{sizeText(bytes)}），这里只显示开头
           <Button size="small" isBusy={load.isBusy} onClick={() => load.run()}>
             {load.isBusy ? "加载中…" : "加载全文"}
           </Button>

@@ -1,6 +1,6 @@
 import { expandAutomationOccurrences } from "@riziro/shared/automations";
+import { addDays, startOfDay } from "@riziro/shared/calendar-day";
 import type { Automation } from "@riziro/shared/messages";
-import { addDays, startOfDay } from "../../../state/planning/today";
 
 export interface AutomationDay {
   automation: Automation;

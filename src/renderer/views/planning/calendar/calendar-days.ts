@@ -1,6 +1,6 @@
 /** Which things stand on which day. A day is named by its midnight. */
+import { addDays, startOfDay } from "@riziro/shared/calendar-day";
 import type { PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
-import { addDays, startOfDay } from "../../../state/planning/today";
 
 export const MOMENT_MS = 30 * 60_000;
 const LONGEST_DAY_MS = 25 * 60 * 60_000;

@@ -1,3 +1,4 @@
+import { addDays, timeOfDay } from "@riziro/shared/calendar-day";
 import type { Automation, PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { ChevronLeft, ChevronRight, Plus } from "lucide-react";
@@ -8,7 +9,7 @@ import { remembered } from "../../../lib/remembered";
 import { useAction } from "../../../lib/use-action";
 import { automationsAtom } from "../../../state/automations/automations";
 import { calendarEventsAtom, todosAtom } from "../../../state/planning/planning-lists";
-import { addDays, todayAtom } from "../../../state/planning/today";
+import { todayAtom } from "../../../state/planning/today";
 import { Button } from "../../../ui/button";
 import { Confirmation } from "../../../ui/confirmation";
 import { IconButton } from "../../../ui/icon-button";
@@ -60,8 +61,7 @@ export function CalendarSection() {
   const weekStart = startOfWeek(shownDay);
   const move = (count: number) =>
     setShownDay(view === "month" ? addMonths(shownDay, count) : addDays(weekStart, count * 7));
-  const createOn = (day: number) =>
-    setCreation({ start: new Date(day).setHours(9, 0), end: new Date(day).setHours(10, 0) });
+  const createOn = (day: number) => setCreation({ start: timeOfDay(day, 9 * 60), end: timeOfDay(day, 10 * 60) });
   const isTodayShown = view === "month" ? monthTitle(shownDay) === monthTitle(today) : weekStart === startOfWeek(today);
   const grid = { today, events, todos, automations, onSelectEvent: setEventId, onSelectTodo: setTodoId };
   return (

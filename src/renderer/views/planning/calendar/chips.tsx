@@ -1,6 +1,6 @@
+import { addDays } from "@riziro/shared/calendar-day";
 import type { Automation, PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
 import type { CSSProperties, ReactNode } from "react";
-import { addDays } from "../../../state/planning/today";
 import { endOf } from "./calendar-days";
 import { formatAutomationScheduleLabel } from "../automations/schedule-text";
 import type { ItemAnchor } from "./item-card";

@@ -1,15 +1,15 @@
 import type { EveryField } from "@riziro/shared";
+import { addDays, daysBetween, startOfDay } from "@riziro/shared/calendar-day";
 import type { CalendarEventInput, PlanningCalendarEvent } from "@riziro/shared/messages";
+import { minutesBefore, triggerOf } from "@riziro/shared/reminder-times";
 import { useAtomValue } from "jotai";
 import { calendarGroupsAtom, planningTagsAtom, todosAtom } from "../../../state/planning/planning-lists";
-import { addDays, startOfDay } from "../../../state/planning/today";
 import { NO_GROUP } from "../groups/group-options";
 import { presentChoices } from "../present-choices";
-import { minutesBefore, remindersFor, triggerOf } from "./event-reminders";
+import { remindersFor } from "./event-reminders";
 
 const DEFAULT_LENGTH_MS = 60 * 60_000;
 const SHORTEST_MS = 30 * 60_000;
-const DAY_MS = 24 * 60 * 60_000;
 export const NO_TODO = "__none__";
 
 /** An event as its form has it. One of whole days ends with the midnight after the last of them. */
@@ -53,7 +53,7 @@ export function draftOf(event: PlanningCalendarEvent): CalendarEventDraft {
     groupId,
     todoId,
     tagIds: tags.map(({ id }) => id),
-    reminders: event.reminders.map(({ triggerAt }) => minutesBefore(startAt, triggerAt)),
+    reminders: event.reminders.map(({ triggerAt }) => minutesBefore(event, triggerAt)),
   };
 }
 
@@ -63,7 +63,7 @@ export const inputOf = ({ groupId, todoId, title, reminders, ...draft }: Calenda
     title: title.trim(),
     groupId: groupId === NO_GROUP ? null : groupId,
     todoId: todoId === NO_TODO ? null : todoId,
-    reminders: reminders.map((minutes) => ({ triggerAt: triggerOf(draft.startAt, minutes) })),
+    reminders: reminders.map((minutes) => ({ triggerAt: triggerOf(draft, minutes) })),
   }) satisfies EveryField<CalendarEventInput, "workspaceId">;
 
 /** Without what has been deleted since it was chosen. */
@@ -93,8 +93,9 @@ export function withAllDay(draft: CalendarEventDraft, allDay: boolean): Calendar
 
 export function withStart(draft: CalendarEventDraft, value: number): CalendarEventDraft {
   const startAt = draft.allDay ? startOfDay(value) : value;
-  const lengthMs = draft.endAt - draft.startAt;
-  const endAt = draft.allDay ? addDays(startAt, Math.round(lengthMs / DAY_MS)) : startAt + lengthMs;
+  const endAt = draft.allDay
+    ? addDays(startAt, daysBetween(draft.startAt, draft.endAt))
+    : startAt + draft.endAt - draft.startAt;
   return { ...draft, startAt, endAt };
 }
 

@@ -1,4 +1,5 @@
-const MINUTE_MS = 60_000;
+import { triggerOf, type Start } from "@riziro/shared/reminder-times";
+
 const [HOUR, DAY] = [60, 24 * 60];
 
 /** Minutes before the start. Who plans a whole day is reminded at an hour at which people are awake. */
@@ -12,16 +13,15 @@ const wholeDayTexts: Readonly<Record<number, string>> = {
   [15 * HOUR]: "前一天 9:00",
 };
 
-interface Remindable {
-  startAt: number;
-  allDay: boolean;
+interface Remindable extends Start {
   reminders: readonly number[];
 }
 
 /** What can be chosen, and what somebody has chosen in another way. One whose time is over would ring at once. */
-export function reminderChoices({ startAt, allDay, reminders: chosen }: Remindable, now: number) {
+export function reminderChoices(event: Remindable, now: number) {
+  const { allDay, reminders: chosen } = event;
   const offered = (allDay ? usual.wholeDay : usual.timed).filter(
-    (minutes) => chosen.includes(minutes) || triggerOf(startAt, minutes) > now,
+    (minutes) => chosen.includes(minutes) || triggerOf(event, minutes) > now,
   );
   return [...offered, ...chosen.filter((minutes) => !offered.includes(minutes))].map((minutes) => ({
     id: minutes,
@@ -40,6 +40,3 @@ function reminderText(minutes: number): string {
 /** Reminders go with the start: at another time of day those of the other kind would ring at midnight. */
 export const remindersFor = (allDay: boolean, chosen: readonly number[]): number[] =>
   chosen.length === 0 ? [] : [allDay ? usual.wholeDay[0]! : usual.timed[2]!];
-
-export const triggerOf = (startAt: number, minutes: number): number => startAt - minutes * MINUTE_MS;
-export const minutesBefore = (startAt: number, triggerAt: number): number => (startAt - triggerAt) / MINUTE_MS;

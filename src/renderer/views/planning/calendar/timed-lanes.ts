@@ -1,5 +1,5 @@
+import { addDays } from "@riziro/shared/calendar-day";
 /** Things that overlap stand side by side, in lanes. */
-import { addDays } from "../../../state/planning/today";
 
 export interface Timed {
   startAt: number;

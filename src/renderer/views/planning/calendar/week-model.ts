@@ -1,6 +1,5 @@
+import { addDays, isWholeDay } from "@riziro/shared/calendar-day";
 import type { Automation, PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
-import { addDays } from "../../../state/planning/today";
-import { isWholeDay } from "../plan-date";
 import { automationsByDay, type AutomationDay } from "./automation-days";
 import { contentsByDay, endOf, MOMENT_MS } from "./calendar-days";
 import type { CalendarItem } from "./item-card";

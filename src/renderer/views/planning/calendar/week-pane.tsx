@@ -1,3 +1,4 @@
+import { minutesInto } from "@riziro/shared/calendar-day";
 import { memo, type CSSProperties } from "react";
 import { dateText } from "../../../lib/date-text";
 import { nameOfDay } from "../../../ui/month-days";
@@ -18,7 +19,7 @@ const HEIGHT_WITH_TIME = 28;
 const NAME_EVERY = 6 * HOUR_HEIGHT;
 export const hours = Array.from({ length: 24 }, (_, hour) => hour);
 const weekday = dateText({ weekday: "short" });
-const heightOf = (milliseconds: number) => (milliseconds / 3_600_000) * HOUR_HEIGHT;
+const heightOf = (minutes: number) => (minutes / 60) * HOUR_HEIGHT;
 
 interface WeekDeeds {
   anchorOf: ItemAnchor;
@@ -105,7 +106,7 @@ export function WeekTimeGrid({ week, today, currentMinute, isDrawn, drag, ...dee
             <span
               aria-hidden
               className="pointer-events-none absolute inset-x-0 z-20 h-px bg-danger before:absolute before:-top-1 before:-left-1 before:size-2 before:rounded-full before:bg-danger"
-              style={{ top: (currentMinute / 60) * HOUR_HEIGHT }}
+              style={{ top: heightOf(currentMinute) }}
             />
           )}
         </div>
@@ -189,11 +190,13 @@ function placeOf(
   { start, end, lane, laneCount }: TimedSegment<TimedItem>,
   day: number,
 ): { style: CSSProperties; height: number } {
-  const height = Math.max(heightOf(end - start), LEAST_HEIGHT);
+  // The hours beside it are those of the clocks.
+  const top = heightOf(minutesInto(day, start));
+  const height = Math.max(Math.min(heightOf(minutesInto(day, end)), 24 * HOUR_HEIGHT) - top, LEAST_HEIGHT);
   const width = 100 / laneCount;
   return {
     height,
-    style: { top: heightOf(start - day), height, width: `calc(${width}% - 4px)`, left: `calc(${lane * width}% + 2px)` },
+    style: { top, height, width: `calc(${width}% - 4px)`, left: `calc(${lane * width}% + 2px)` },
   };
 }
 
@@ -204,7 +207,7 @@ function SelectionBox({ selection: { startMinute, endMinute } }: { selection: Mi
   return (
     <div
       className="pointer-events-none absolute inset-x-0.5 z-20 overflow-hidden rounded-xs border border-primary bg-primary-soft px-1.5 text-caption text-primary opacity-90"
-      style={{ top: (startMinute / 60) * HOUR_HEIGHT, height: ((endMinute - startMinute) / 60) * HOUR_HEIGHT }}
+      style={{ top: heightOf(startMinute), height: heightOf(endMinute - startMinute) }}
     >
       {endMinute - startMinute >= 30 && `新建日程 · ${minuteText(startMinute)}–${minuteText(endMinute)}`}
     </div>

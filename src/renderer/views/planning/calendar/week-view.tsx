@@ -1,7 +1,8 @@
+import { addDays, minutesInto, timeOfDay } from "@riziro/shared/calendar-day";
 import type { Automation, PlanningCalendarEvent, PlanningTodo } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { startTransition, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { addDays, minuteAtom } from "../../../state/planning/today";
+import { minuteAtom } from "../../../state/planning/today";
 import { useItemCard } from "./item-card";
 import { useDragToCreate } from "./use-drag-to-create";
 import { buildWeekModel } from "./week-model";
@@ -9,7 +10,6 @@ import { HOUR_HEIGHT, hours, WeekAllDayRow, WeekDayHeader, WeekTimeGrid } from "
 
 /** With the whole of its label. */
 const FIRST_SHOWN_HOUR = 7.75;
-const MINUTE_MS = 60_000;
 
 interface WeekViewProps {
   weekStart: number;
@@ -32,7 +32,7 @@ export function CalendarWeekView(props: WeekViewProps) {
   const scroller = useRef<HTMLDivElement>(null);
   const heads = useRef<HTMLDivElement>(null);
   const room = useRef<HTMLDivElement>(null);
-  const currentMinute = (useAtomValue(minuteAtom) - today) / MINUTE_MS;
+  const currentMinute = minutesInto(today, useAtomValue(minuteAtom));
   const startMinute = useRef(currentMinute);
   const weeks = useMemo(
     () => [-7, 0, 7].map((offset) => buildWeekModel(addDays(weekStart, offset), events, todos, automations)),
@@ -46,8 +46,7 @@ export function CalendarWeekView(props: WeekViewProps) {
     return () => clearTimeout(timer);
   }, []);
   const drag = useDragToCreate(HOUR_HEIGHT, ({ day, startMinute, endMinute }) => {
-    const at = (minute: number) => new Date(day).setHours(0, minute, 0, 0);
-    onCreate(at(startMinute), at(endMinute));
+    onCreate(timeOfDay(day, startMinute), timeOfDay(day, endMinute));
   });
   const { clear } = drag;
   const wasCreating = useRef(false);

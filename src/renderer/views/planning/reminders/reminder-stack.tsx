@@ -1,3 +1,4 @@
+import { startOfDay } from "@riziro/shared/calendar-day";
 import type { DuePlanningReminder } from "@riziro/shared/messages";
 import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { Bell, X } from "lucide-react";
@@ -13,7 +14,6 @@ import { IconButton } from "../../../ui/icon-button";
 import { useClearBottom } from "../../../ui/kept-clear";
 import { standAboveDialogs } from "../../../ui/notice-keys";
 import { Tooltip } from "../../../ui/tooltip";
-import { startOfDay } from "../../../state/planning/today";
 import { clockTime, monthDayTime } from "../plan-date";
 
 const MOST_CARDS = 3;

@@ -1,5 +1,5 @@
+import { addDays } from "@riziro/shared/calendar-day";
 import { CalendarDays } from "lucide-react";
-import { addDays } from "../../../state/planning/today";
 import { Button } from "../../../ui/button";
 import { Popover } from "../../../ui/popover";
 import { DateFields } from "../date-fields";

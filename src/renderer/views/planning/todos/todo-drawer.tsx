@@ -8,7 +8,8 @@ import { calendarEventsAtom, todosAtom } from "../../../state/planning/planning-
 import { todayAtom } from "../../../state/planning/today";
 import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";
-import { fullPlanDate, monthDay, monthDayTime, shortPlanDate } from "../plan-date";
+import { eventSpan } from "../calendar/item-times";
+import { fullPlanDate, shortPlanDate } from "../plan-date";
 import { PlanningDrawer } from "../planning-drawer";
 import { useLinkedSessions } from "./linked-sessions";
 import type { useTodoDeeds } from "./todo-deeds";
@@ -128,9 +129,9 @@ function LinkedEvents({ todoId }: { todoId: string }) {
     <section className="flex flex-col gap-1.5">
       <h3 className="text-caption text-muted-foreground">关联日程</h3>
       <ul className="flex flex-col gap-1 text-control">
-        {events.map(({ id, title, startAt, allDay }) => (
-          <li key={id} className="wrap-anywhere">
-            {title} <span className="text-muted-foreground">{allDay ? monthDay(startAt) : monthDayTime(startAt)}</span>
+        {events.map((event) => (
+          <li key={event.id} className="wrap-anywhere">
+            {event.title} <span className="text-muted-foreground">{eventSpan(event)}</span>
           </li>
         ))}
       </ul>

@@ -1,5 +1,5 @@
+import { addDays } from "@riziro/shared/calendar-day";
 import type { PlanningTodo } from "@riziro/shared/messages";
-import { addDays } from "../../../state/planning/today";
 
 /** "all", "today", or "group:" and the id of a group. */
 export type TodoFilter = "all" | "today" | `group:${string}`;

@@ -1,8 +1,9 @@
+import { addDays } from "@riziro/shared/calendar-day";
 import type { PlanningTodo } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { Badge } from "../../../ui/badge";
 import { isOverdue, shortPlanDate } from "../plan-date";
-import { addDays, minuteAtom } from "../../../state/planning/today";
+import { minuteAtom } from "../../../state/planning/today";
 import { useLinkedSessions } from "./linked-sessions";
 
 const priorities = {

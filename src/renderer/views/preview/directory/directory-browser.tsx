@@ -1,3 +1,4 @@
+import { sizeText } from "@riziro/shared";
 import type { DirectoryEntry, FileAccess } from "@riziro/shared/messages";
 import { ChevronUp } from "lucide-react";
 import { useCallback, useState } from "react";
@@ -12,7 +13,6 @@ import { EmptyState } from "../../../ui/empty-state";
 import { FileTypeIcon } from "../../../ui/file-type-icon";
 import { ScrollRegion } from "../../../ui/scroll-region";
 import { StatusNotice } from "../../../ui/status-notice";
-import { formatFileSize } from "./format-file-size";
 
 interface DirectoryBrowserProps {
   /** Where it begins. */
@@ -80,7 +80,9 @@ export function DirectoryBrowser({ directory, access }: DirectoryBrowserProps) {
             >
               <FileTypeIcon name={entry.name} isDirectory={entry.isDirectory} />
               <span className="min-w-0 flex-1 truncate">{legiblePath(entry.name)}</span>
-              <span className="text-caption text-muted-foreground tabular-nums">{formatFileSize(entry.size)}</span>
+              <span className="text-caption text-muted-foreground tabular-nums">
+                {entry.size !== undefined && sizeText(entry.size, "short")}
+              </span>
             </button>
           ))
         )}

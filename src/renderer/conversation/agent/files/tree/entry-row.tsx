@@ -1,9 +1,9 @@
+import { sizeText } from "@riziro/shared";
 import type { DirectoryEntry } from "@riziro/shared/messages";
 import { useAtom, useAtomValue, useStore } from "jotai";
 import { Ellipsis } from "lucide-react";
 import { useEffect, useRef, useState, type DragEvent, type KeyboardEvent, type MouseEvent } from "react";
 import { legiblePath } from "../../../../lib/display-path";
-import { formatBytes } from "../../../../lib/format-bytes";
 import { notePlace } from "../../../../lib/hands";
 import { useOpenFilePreview } from "../../../../state";
 import { useShortcut } from "../../../../state/keys";
@@ -128,7 +128,7 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
               <span className="min-w-0 flex-1 one-line">{legiblePath(name)}</span>
               {size !== undefined && (
                 <span className={`pr-1.5 text-caption text-muted-foreground tabular-nums ${rowNote}`}>
-                  {formatBytes(size)}
+                  {sizeText(size)}
                 </span>
               )}
               <span className={rowButton}>
