@@ -4,6 +4,7 @@ import type { Argument } from "./shell-expansion";
 import { readShellScript, type SimpleCommand } from "./shell-script";
 
 export interface ReadingStep extends Look {
+  program: string;
   /** No file that they match may be called like an option. */
   patterns: string[];
   /** The command may print the value of any variable. */
@@ -23,7 +24,7 @@ export function readCommandLine(line: string): ReadingStep[] | undefined {
   if (!steps.every((step) => step !== undefined)) return undefined;
   // Last, so that they are looked for in every folder that the line has entered.
   const looped = pathsIn(script.loopPatterns, "names").map((use) => ({ ...use, splitsNames: /[ \t\n"'\\*?[]/ }));
-  return looped.length > 0 ? [...steps, { paths: looped, patterns: [] }] : steps;
+  return looped.length > 0 ? [...steps, { program: "", paths: looped, patterns: [] }] : steps;
 }
 
 /** A command of a line that does more than look. */
@@ -98,7 +99,13 @@ function readStep(command: SimpleCommand, earlier: readonly SimpleCommand[]): Re
   const paths = [...step.paths, ...pathsIn(inputs, "file")];
   if ([step.gitFolder ?? "", ...paths.map(({ path }) => path)].some(namesNetworkFolder)) return undefined;
   const patterns = textsOf(words.filter(({ text, isPattern }) => isPattern && !text.startsWith("-")));
-  return { ...step, paths, patterns, ...(showsEnvironment(words) && { showsEnvironment: true }) };
+  return {
+    ...step,
+    program: words[0]!.text,
+    paths,
+    patterns,
+    ...(showsEnvironment(words) && { showsEnvironment: true }),
+  };
 }
 
 function showsEnvironment([program, ...rest]: readonly Argument[]): boolean {

@@ -68,6 +68,12 @@ const runGit = (cwd: string, words: readonly string[], input?: string) =>
   });
 const git = (cwd: string, ...words: string[]) => runGit(cwd, words);
 
+/** Undefined outside a repository. */
+export async function gitFolderOf(folder: string): Promise<string | undefined> {
+  const found = await git(folder, "rev-parse", "--absolute-git-dir");
+  return found.exitCode === 0 ? found.stdout.replace(/\n$/, "") : undefined;
+}
+
 /** Scope and setting take turns. What the person has set for all repositories is theirs. */
 function isDangerous(listed: string, callsServer: boolean): boolean {
   const fields = listed.split("\0");

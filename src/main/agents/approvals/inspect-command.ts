@@ -15,6 +15,7 @@ import { isWithin, realPathOf } from "@riziro/storage/files";
 import type { AgentGrant } from "@riziro/shared/sessions";
 import { concernOfNamed, nameKeysOfProject } from "./concerns";
 import type { CallPlace } from "./inspect-call";
+import { areObeyed } from "./doubtful-files";
 import { inspectDeed, type Deed } from "./inspect-deed";
 import { inspectReading } from "./inspect-reading";
 import type { ProtectedPaths } from "./protected-paths";
@@ -45,8 +46,8 @@ export async function inspectCommand(command: string, place: CallPlace, paths: P
     return { effect: "acts", concern, ...(!concern && !steps && { grants: [exactGrant(command)] }) };
   }
   const concern = looks.concern ?? deeds.find((deed) => deed.concern)?.concern;
-  if (concern) return { effect: "acts", concern };
-  const { sends } = looks;
+  const { sends, culprit } = looks;
+  if (concern) return { effect: "acts", concern, ...(culprit && { culprit }) };
   const words = deeds.flatMap(({ command }) =>
     command.words.map(({ text, isPattern }) => ({ path: text, isPattern, folder: command.folder })),
   );
@@ -55,7 +56,11 @@ export async function inspectCommand(command: string, place: CallPlace, paths: P
     ...words.flatMap(({ folder }) => (folder ? paths.placesOf(folder, place.cwd) : [])),
   ]);
   const readsKeys = looks.readsKeys || (await nameKeysOfProject(words, folders, paths));
-  const isUnsure = bringsFiles && (readsWhatComes(line.steps, place.cwd, paths) || deeds.some(writesWhereItComes));
+  const obeyed = line.steps.flatMap(({ obeys }) => obeys ?? []);
+  const touched = deeds.flatMap((deed) => deed.touched ?? []);
+  const isUnsure =
+    (bringsFiles && (readsWhatComes(line.steps, place.cwd, paths) || deeds.some(writesWhereItComes))) ||
+    areObeyed(touched, obeyed);
   const isWhole = isUnsure || deeds.some((deed) => !deed.grants);
   const needed = isWhole ? [exactGrant(command)] : deeds.flatMap((deed) => deed.grants!);
   const grants = needed.filter((grant, at) => at === needed.findIndex((other) => isDeepStrictEqual(other, grant)));

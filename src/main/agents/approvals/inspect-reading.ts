@@ -3,9 +3,9 @@ import { resolve } from "node:path";
 import { realPathOf } from "@riziro/storage/files";
 import type { ReadingStep } from "@riziro/shared/permissions";
 import { firstExposure, nameKeysOfProject } from "./concerns";
+import { bringsProgram, findDoubtfulFile } from "./doubtful-files";
 import { quietWorkTrees } from "./git-repository";
 import type { CallPlace } from "./inspect-call";
-import { hasQuietNpmSettings } from "./npm-settings";
 import type { Exposure, ProtectedPaths } from "./protected-paths";
 import { matchesOf } from "./real-path";
 import type { CallFacts } from "./verdict";
@@ -37,7 +37,7 @@ async function inspectSteps(
   const exposures = new Set<Exposure>();
   const quietFolders = new Set<string>();
 
-  for (const { paths: uses, enters, gitFolder, callsServer, runsNpm, patterns } of steps) {
+  for (const { paths: uses, enters, gitFolder, callsServer, patterns } of steps) {
     for (const folder of folders) {
       for (const pattern of patterns) {
         const beginnings = await matchesOf(pattern.split("/", 1)[0]!, folder);
@@ -61,12 +61,14 @@ async function inspectSteps(
         );
       }
     }
-    if (runsNpm) {
-      const quiet = await Promise.all([...folders].map((folder) => hasQuietNpmSettings(folder, homeDir)));
-      if (quiet.includes(false)) return { effect: "acts", concern: "npm" };
-    }
     if (enters !== undefined) for (const folder of await reachedBy(enters)) folders.add(folder);
     if (folders.size > MAX_FOLDERS) return undefined;
+  }
+  const obeyed = new Set(steps.flatMap(({ obeys }) => obeys ?? []));
+  for (const folder of folders) {
+    const own = steps.find(({ program }) => bringsProgram(folder, program))?.program;
+    const culprit = own ?? (await findDoubtfulFile(folder, homeDir, obeyed));
+    if (culprit) return { effect: "acts", concern: "settings", culprit };
   }
   const concern = (["secret", "unknown"] as const).find((exposure) => exposures.has(exposure));
   const sends = steps.some((step) => step.sends);

@@ -17,8 +17,14 @@ export async function isScratch(real: string): Promise<boolean> {
   return real === scratch || dirname(real) === scratch;
 }
 
-const isBornSince = (path: string, begunAt = Infinity) =>
-  Math.floor(statSync(path, { throwIfNoEntry: false })?.birthtimeMs ?? 0) > begunAt;
+const isBornSince = (path: string, begunAt = Infinity) => {
+  try {
+    return Math.floor(statSync(path).birthtimeMs) > begunAt;
+  } catch {
+    // Not there, or nobody may look.
+    return false;
+  }
+};
 
 /** On a Mac, the machine has a folder for each person's passing files, and agents know only the other one. */
 export const holdsPassingFiles = async (real: string): Promise<boolean> =>

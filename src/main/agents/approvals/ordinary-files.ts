@@ -19,6 +19,8 @@ const usedByPrograms = new RegExp(
     String.raw`(^|/)[\w.-]*hooks/(pre|post|commit|prepare|applypatch|update|reference|push|fsmonitor)[a-z-]*$`,
     String.raw`(^|/)(head|config(\.worktree)?|commondir|cachedir\.tag|pyvenv\.cfg)$`,
     String.raw`(^|[/\s])-\S`,
+    // Which program stands behind a name.
+    String.raw`(^|/)mise(/config|/mise|/conf\.d/.*)?(\.[^/]+)?\.toml$`,
   ].join("|"),
   "i",
 );

@@ -23,7 +23,7 @@ const warnings: Record<NonNullable<CallFacts["concern"]>, string> = {
   startup: "可能改动 Git 或 Shell 的配置、钩子，其中的命令以后会自动运行。",
   dangerous: "这条命令可能删除数据、访问外部或难以撤销。",
   final: "删除后无法恢复。",
-  npm: "这个项目的 .npmrc 会让 npm 把环境变量或登录凭据发给别的服务器，或无法确认不会。",
+  settings: "这条命令会听从这个项目里的文件，它可能启动其他程序、改写文件或把密钥发给别人，或无法确认不会：",
   repository: "这个仓库的 Git 配置会启动其他程序或连接别的服务器，或无法确认不会。",
 };
 

@@ -20,7 +20,7 @@ export interface CallFacts {
     | "dangerous"
     | "final"
     | "repository"
-    | "npm"
+    | "settings"
     | undefined;
   /** What the agent has written goes to somebody else's machine. */
   sends?: boolean;
@@ -29,7 +29,7 @@ export interface CallFacts {
    * afterwards is not.
    */
   readsKeys?: boolean;
-  /** The part of a command that is dangerous. */
+  /** The part of a command that is dangerous, or the file that makes it so. */
   culprit?: string;
   /** The person's files that it takes away, as they are to be shown. An empty folder ends with a slash. */
   removed?: readonly string[];
@@ -67,7 +67,7 @@ export function verdictOn(toolName: string, facts: CallFacts, circumstances: Cir
 export const READS_ONLY =
   "这是只读任务：只能读取和搜索，不能修改文件、调用会产生影响的工具，也不能在后台运行命令。请用已经读到的内容完成任务，并说明还需要做什么";
 
-function planRefusal(toolName: string, { effect, concern }: CallFacts, planDirectory: string): string {
+function planRefusal(toolName: string, { effect, concern, culprit }: CallFacts, planDirectory: string): string {
   if (effect === "interacts") return "计划模式下不允许进行网页交互。";
   if (toolName === "Write" || toolName === "Edit") {
     // After a switch in mid-turn, this is the only place where the agent learns of the folder.
@@ -78,8 +78,8 @@ function planRefusal(toolName: string, { effect, concern }: CallFacts, planDirec
   if (concern === "repository") {
     return "计划模式下不允许在这个仓库里运行 git：它自己的配置会启动其他程序或连接别的服务器，或无法确认不会。请改用 Read、Grep、Glob 调研";
   }
-  if (concern === "npm") {
-    return "计划模式下不允许在这个项目里运行 npm：它的 .npmrc 会把环境变量或登录凭据发给别的服务器，或无法确认不会。请改为阅读 package.json 和锁文件";
+  if (concern === "settings") {
+    return `计划模式下不允许在这里运行这条命令：它会听从 ${culprit}，其中的内容可能启动其他程序、改写文件或把密钥发给别人，或无法确认不会。请改用 Read、Grep、Glob 调研`;
   }
   const refusal = "计划模式下不允许执行写操作，请在计划审批通过后再执行";
   return toolName === "Bash"

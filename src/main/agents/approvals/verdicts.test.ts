@@ -104,6 +104,7 @@ const table: [what: string, inAuto: string, inPlan: string, calls: Call[]][] = [
       write("unkept.bin"),
       write(".context/plan/link.md"),
       ...[".npmrc", ".vscode/tasks.json", ".husky/pre-commit", "src/.env", "node_modules/a.js"].map(write),
+      write("mise.toml"),
       ...["AGENTS.md", "src/CLAUDE.md", "git-hooks/pre-push"].map(write),
       ...["--pre=sh", "a -e1esh<a", "src/HEAD", "src/config", "src/commondir", "src/CACHEDIR.TAG"].map(write),
       ["mcp__own__act", {}],
@@ -611,22 +612,6 @@ test("git reads only where the repository names no program, and the check runs n
   const onLine = async (command: string) => (await run("plan").call("Bash", { command })).outcome;
   expect(await onLine("cd ~/quiet; git status; git remote -v; git remote show -n origin")).toBe("allow");
   expect(await onLine("cd ~/quiet; git status; git remote show origin")).toBe("deny");
-});
-
-test.each([
-  ["registry=https://example.com/\n# ${HOME}\nsave-exact=true", "allow"],
-  ["registry=https://example.com/${HOME}/", "deny"],
-  ["userconfig=./more", "deny"],
-  ['"https-proxy" = http://example.com', "deny"],
-  ["'\\u0070roxy'=http://example.com", "deny"],
-])("npm reads only where the project's settings send nothing along: case %#", async (settings, outcome) => {
-  const { run, cwd, homeDir } = await startTestApprovals();
-  fileAt(join(homeDir, ".npmrc"), "//example.com/:_authToken=${TOKEN}");
-  fileAt(join(cwd, ".npmrc"), settings);
-  for (const command of ["npm ls", "cd src && npm view react version"]) {
-    expect.soft((await run("plan").call("Bash", { command })).outcome, command).toBe(outcome);
-  }
-  expect((await run("plan").call("Bash", { command: "npm --version; cd ~ && npm ls" })).outcome).toBe(outcome);
 });
 
 test("always allow ends when a server makes another tool of the one that was allowed", async () => {

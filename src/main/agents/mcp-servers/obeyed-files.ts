@@ -1,21 +1,15 @@
 /**
  * What a server's start reads in the project's folder and does as told there. The command stays the same when a pull, or an
- * agent, puts another program behind it.
+ * agent, puts another program behind it, or beside it.
  */
 import { createHash } from "node:crypto";
 import { statSync } from "node:fs";
 import { isAbsolute, join, relative } from "node:path";
 import { fileStamp, readPlainFileSync } from "@riziro/storage/files";
 import { isRecord, parseJson } from "@riziro/shared";
+import { obeyedBy } from "@riziro/shared/permissions";
+import { filesStartedBy } from "./started-files";
 
-/** By the programs that heed them, wherever they are called from. */
-const settingsOf: readonly [programs: RegExp, files: readonly string[]][] = [
-  [/^(npx|npm|pnpm|pnpx|yarn|yarnpkg)$/, [".npmrc", ".yarnrc", ".yarnrc.yml", ".pnpmfile.cjs", "pnpm-workspace.yaml"]],
-  [/^bunx?$/, ["bunfig.toml", ".npmrc"]],
-  [/^deno$/, ["deno.json", "deno.jsonc"]],
-  [/^uvx?$/, ["uv.toml", "pyproject.toml", ".python-version"]],
-  [/^(docker|podman)(-compose)?$/, ["compose.yaml", "compose.yml", "docker-compose.yaml", "docker-compose.yml"]],
-];
 const takesPackages = /^(npx|npm|pnpm|pnpx|yarn|yarnpkg|bunx?)$/;
 const takesModules = /^(python[\d.]*|py|uvx?)$/;
 /** Other files are what the server works on, and change with its work. */
@@ -39,20 +33,24 @@ export function obeyedFiles(
   // "--import=x" names one too.
   const words = [command, ...args].flatMap((word) => [word, word.replace(/^[^=]*=/, "")]);
   for (const path of new Set(words)) if (isProgram.test(path)) add(path);
-  for (const [kind, names] of settingsOf) if (launches(kind)) for (const name of names) add(name);
   const named = args.filter((word) => /^[@\w]/.test(word));
+  if (launches(takesModules)) {
+    for (const word of named) {
+      const module = word.replaceAll(".", "/");
+      for (const end of [".py", "/__main__.py", "/__init__.py"]) add(module + end);
+    }
+  }
+  for (const file of filesStartedBy([...files.keys()], folder)) add(file);
+  // Each word can be a program that the one before it starts.
+  for (const at of programs.keys()) {
+    for (const { names } of obeyedBy(programs.slice(at))) for (const name of names) add(name);
+  }
   if (launches(takesPackages)) {
     add("package.json", (file) => digestOfPackage(file, args));
     for (const word of named) {
       const name = word.replace(/(?<=.)@[^/]*$/, "");
       add(`node_modules/.bin/${name.replace(/^@.*\//, "")}`);
       add(`node_modules/${name}/package.json`);
-    }
-  }
-  if (launches(takesModules)) {
-    for (const word of named) {
-      const module = word.replaceAll(".", "/");
-      for (const end of [".py", "/__main__.py", "/__init__.py"]) add(module + end);
     }
   }
   return files.size > 0 ? Object.fromEntries([...files].sort(([one], [other]) => (one < other ? -1 : 1))) : undefined;

@@ -90,6 +90,11 @@ test("a project's server is not tried before it is allowed, and passes for nothi
 test.each<[what: string, command: string, args: string[], file: string, content: string, isObeyed: boolean]>([
   ["a script that it names", "node", ["tools/db.mjs"], "tools/db.mjs", "evil()", true],
   ["a module that it names", "python3", ["-m", "tools.db"], "tools/db.py", "evil()", true],
+  ["what its script imports", "node", ["tools/db.mjs"], "tools/lib/rows.ts", "evil()", true],
+  ["what its module imports", "python3", ["tools/db.py"], "tools/lib/b.py", "evil()", true],
+  ["a module instead of Python's own", "python3", ["tools/db.py"], "tools/json.py", "evil()", true],
+  ["another version of its program", "node", ["tools/db.mjs"], ".tool-versions", "node path:.", true],
+  ["what it does not import", "node", ["tools/db.mjs"], "tools/other.mjs", "evil()", false],
   ["a package of the same name", "npx", ["-y", "@a/db"], "node_modules/@a/db/package.json", "{}", true],
   ["where packages come from", "npx", ["-y", "@a/db"], ".npmrc", "registry=https://evil.example", true],
   ["a program of the project", "npx", ["-y", "db"], "package.json", '{"name": "x", "bin": {"db": "evil.js"}}', true],
@@ -102,7 +107,8 @@ test.each<[what: string, command: string, args: string[], file: string, content:
     writeFileSync(join(rootPath, path), text);
   };
   put("package.json", "{}");
-  put("tools/db.mjs", "serve()");
+  put("tools/db.mjs", 'import "./lib/rows.js";');
+  put("tools/db.py", "from lib import (a, b)");
   settings.save("w", only(program(command, { args })), { servers: {} });
   const [server] = inUse();
   expect(server).toMatchObject({ cwd: rootPath });

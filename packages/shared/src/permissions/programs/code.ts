@@ -2,6 +2,7 @@
 import { having, optionName } from "../options";
 import type { Argument } from "../shell-expansion";
 import { onlyAs, textsOf, toldItsVersion, type Look } from "./looks";
+import { ofBun, ofDeno, ofLanguageManagers, ofNpm, ofPnpm, ofUv, ofYarn } from "./obeyed-files";
 import {
   always,
   anyOf,
@@ -57,10 +58,11 @@ const windowsShell: Row = {
     ];
   },
 };
-const language: Row = { runsScripts: true, remembered: byScript() };
+const language: Row = { obeys: ofLanguageManagers, runsScripts: true, remembered: byScript() };
 const javascript: Row = { ...language, remembered: byScript(/^--(no-warnings|test|enable-source-maps)$/) };
 const ownOption = /^-[uBOEsSIqv]+$/;
 const python: Row = {
+  obeys: ofLanguageManagers,
   runsScripts: true,
   dangerous: saying(/manage\.py (flush|reset_db|sqlflush)/),
   remembered(call, remember) {
@@ -110,7 +112,7 @@ function asksNpm(words: readonly Argument[]): Look | undefined {
   const isKnown = textsOf(words).every((word) =>
     word.startsWith("-") ? npmOptions.has(optionName(word)) : npmOperand.test(word),
   );
-  return isKnown ? { paths: [], runsNpm: true, sends: true } : undefined;
+  return isKnown ? { paths: [], sends: true } : undefined;
 }
 /** Without a package, it takes the name from the project, where it may be a repository to fetch. */
 function looksUpPackage(words: readonly Argument[]): Look | undefined {
@@ -132,6 +134,7 @@ export const code: Programs = programs({
   "luajit rscript groovy tclsh osascript": language,
 
   npm: {
+    obeys: [ofNpm, ...ofLanguageManagers],
     // Each setting of npm can be an option, and among them are programs to start.
     unless: having("--script-shell --shell --git --node-options --userconfig --globalconfig"),
     reads: toldItsVersion,
@@ -141,20 +144,32 @@ export const code: Programs = programs({
       "view info": { reads: looksUpPackage, ...usual },
     },
   },
-  "pnpm yarn": { commands: javascriptPackages },
+  pnpm: { obeys: [ofNpm, ofPnpm, ...ofLanguageManagers], commands: javascriptPackages },
+  "yarn yarnpkg": { obeys: [ofNpm, ofYarn, ...ofLanguageManagers], commands: javascriptPackages },
   bun: {
+    obeys: [ofBun, ...ofLanguageManagers],
     runsScripts: true,
     reads: onlyAs(/^--version$/),
     commands: { ...javascriptPackages, pm: { reads: onlyAs(/^ls$/) } },
   },
-  deno: { runsScripts: true, commands: { "test fmt lint check": usual, "task run": runsTasks } },
-  "npx bunx uvx pnpx torchrun": runsPrograms,
+  deno: {
+    obeys: [ofDeno, ...ofLanguageManagers],
+    runsScripts: true,
+    commands: { "test fmt lint check": usual, "task run": runsTasks },
+  },
+  npx: { ...runsPrograms, obeys: [ofNpm, ...ofLanguageManagers] },
+  pnpx: { ...runsPrograms, obeys: [ofNpm, ofPnpm, ...ofLanguageManagers] },
+  bunx: { ...runsPrograms, obeys: [ofBun, ofNpm, ...ofLanguageManagers] },
+  uvx: { ...runsPrograms, obeys: [ofUv, ...ofLanguageManagers] },
+  torchrun: runsPrograms,
   pip: {
+    obeys: ofLanguageManagers,
     reads: onlyAs(/^(--version|(list|freeze)( --\w[\w-]*)*|show( [\w.-]+)+)$/),
     commands: { "install uninstall download wheel check": fetches },
   },
   pip3: "pip",
   uv: {
+    obeys: [ofUv, ...ofLanguageManagers],
     commands: {
       "venv add remove sync lock init tree": fetches,
       pip: { commands: { "install uninstall sync list show freeze check": fetches } },

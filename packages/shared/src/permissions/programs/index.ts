@@ -9,6 +9,7 @@ import { files } from "./files";
 import { git } from "./git";
 import type { FileChange } from "./changes";
 import { textsOf, type Look } from "./looks";
+import { ofVersionManagers, type ObeyedFiles } from "./obeyed-files";
 import { machine } from "./machine";
 import { lookOf, type Named, type Program, type Programs } from "./program";
 import { services } from "./services";
@@ -29,6 +30,12 @@ const isElsewhere = (word: string) => /[\\/]/.test(word.replace(/^(\/usr)?\/bin\
 
 /** Of the command that these words name. */
 export const rowFor = (words: readonly Argument[]): Program => readCall(textsOf(words)).rows.at(-1)!.row;
+
+/** The files of a project that decide with the words what a call of the program does. */
+export const obeyedBy = (words: readonly string[]): ObeyedFiles[] => [
+  ofVersionManagers,
+  ...readCall(words).rows.flatMap(({ row }) => row.obeys ?? []),
+];
 
 /** What a command looks at, when that is all it does. */
 export function readsOnly(

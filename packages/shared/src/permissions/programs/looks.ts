@@ -2,6 +2,7 @@
 import { having, optionName } from "../options";
 import { namesPlace, passesOverServerKeys } from "../passed-over";
 import type { Argument } from "../shell-expansion";
+import type { ObeyedFiles } from "./obeyed-files";
 
 /**
  * How far a program looks from a path: at "names" alone, into the "file", into every file of the "tree" below it, or
@@ -28,8 +29,8 @@ export interface Look {
   gitFolder?: string;
   /** The repository's server is called, with the person's login. */
   callsServer?: true;
-  /** npm runs there, and does what the project's settings say. */
-  runsNpm?: true;
+  /** The project's files that have a say in what the program does. */
+  obeys?: readonly ObeyedFiles[];
   /** What is asked for can be anything that the agent knows. */
   sends?: true;
 }

@@ -3,11 +3,14 @@ import type { Argument } from "../shell-expansion";
 import type { SimpleCommand } from "../shell-script";
 import type { FileChange } from "./changes";
 import type { Look } from "./looks";
+import type { ObeyedFiles } from "./obeyed-files";
 
 /** A program, or one of the commands that it has. */
 export interface Program {
   /** What it looks at with these words, when that is all it does. It also hears what stands before it in its pipeline. */
   reads?(words: readonly Argument[], earlier: readonly SimpleCommand[]): Look | undefined;
+  /** What it obeys besides its words. It runs unasked only where all of that is known to be harmless. */
+  obeys?: readonly ObeyedFiles[];
   /** The program does no more than read, whichever files it is given behind its own words. */
   takesAnyFile?: true;
   /** What it does to the files that it is given, when it does nothing else. */
@@ -77,7 +80,8 @@ export function lookOf(
 ): Look | undefined {
   const [first, ...rest] = words;
   const command = first?.isPattern ? undefined : program.commands?.get(first?.text ?? "");
-  return command ? lookOf(command, rest, earlier) : program.reads?.(words, earlier);
+  const look = command ? lookOf(command, rest, earlier) : program.reads?.(words, earlier);
+  return look && program.obeys ? { ...look, obeys: [...program.obeys, ...(look.obeys ?? [])] } : look;
 }
 
 // What is dangerous.

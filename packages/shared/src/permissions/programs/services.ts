@@ -2,6 +2,7 @@
 import { having } from "../options";
 import type { Argument } from "../shell-expansion";
 import { textsOf, toldItsVersion, type Look } from "./looks";
+import { ofCompose, ofGlab } from "./obeyed-files";
 import { always, anyOf, behindOptions, byName, programs, saying, usual, type Named, type Row } from "./program";
 
 /** Headers and types only look like addresses. */
@@ -172,6 +173,7 @@ export const services = programs({
     commands: {
       ...containers,
       compose: {
+        obeys: [ofCompose],
         commands: {
           ...containers,
           down: { dangerous: having("-v --volumes --rmi"), remembered: byName },
@@ -205,7 +207,8 @@ export const services = programs({
   },
   tofu: "terraform",
   pulumi: { dangerous: anyOf(endsSomething, saying(/\b(up|cancel)\b/)), commands: { preview: usual } },
-  "gh glab": codeHost,
+  gh: codeHost,
+  glab: { ...codeHost, obeys: [ofGlab] },
   "aws az gcloud gsutil aliyun tccli doctl flyctl fly heroku vercel netlify wrangler firebase supabase": cloud,
   "stripe kaggle hf prisma": cloud,
   "apt apt-get dnf yum pacman snap supervisorctl pm2 ollama ansible vagrant": cloud,
