@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { dangerousPart, publishingPart, readCommandLine, readMixedLine, scopeOf } from ".";
+import { dangerousPart, publishingPart, readCommandLine, readMixedLine, runsFile, scopeOf } from ".";
 
 /** What "always allow" would cover of a line, command by command; "=" stands before one that counts as it is. */
 function scopesOf(line: string): string | undefined {
@@ -152,3 +152,13 @@ test.each([
 ])("what %s puts where others have it", (line, part) => {
   expect(publishingPart(line)).toBe(part);
 });
+
+test.each([
+  ["python3 report.py", true],
+  ["cd web && CI=1 timeout 9 npx tsx scripts/a.ts", true],
+  ["./deploy.sh", true],
+  ["bash -c 'sh x.sh'", true],
+  ["python3 -c 'print(1)'", false],
+  ["git commit", false],
+  ["/usr/bin/git commit", false],
+])("%s runs a file that can be rewritten: %s", (line, isSo) => expect(runsFile(line)).toBe(isSo));

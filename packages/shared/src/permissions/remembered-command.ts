@@ -1,8 +1,9 @@
 /** For which commands "always allow" holds. It must not cover more than the person had in mind. */
 import { shellText } from "../shell-text";
 import type { ActingCommand } from "./command-line";
-import { readCall, unwrapped } from "./programs";
+import { isElsewhere, readCall, unwrapped } from "./programs";
 import { textsOf } from "./programs/looks";
+import { readShellScript } from "./shell-script";
 
 interface CommandScope {
   /** The program with the words that say what it is to do, or the whole command. */
@@ -46,6 +47,24 @@ export function exactScopeOf({ words, settings }: Pick<ActingCommand, "words" | 
     command: [...settings.map((setting) => asWritten(setting)), readCall([first!]).name[0], ...rest].join(" "),
     isExact: true,
   };
+}
+
+/** Whether it runs a file that somebody can rewrite until then. */
+export function runsFile(line: string): boolean {
+  const calls = readShellScript(line)?.pipelines.flat() ?? [];
+  return calls.some(({ words }) => runsFileOfCall(textsOf(words)));
+}
+
+function runsFileOfCall(given: readonly string[]): boolean {
+  const [program = "", ...rest] = unwrapped(given).words;
+  if (isElsewhere(program)) return true;
+  return readCall([program, ...rest]).rows.some(
+    ({ row, words }) =>
+      (row.runsScripts && /^[^-]/.test(words[0] ?? "")) ||
+      row
+        .starts?.(words)
+        .some((started) => (typeof started === "string" ? runsFile(started) : runsFileOfCall(started))),
+  );
 }
 
 /** A word as people write it: in quotes only where a shell needs them. `plain` is what needs none. */

@@ -1,6 +1,8 @@
 /** Why a person should look at a call, as far as the places that it names tell. */
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
 import { readPlainFile, realPathOf } from "@riziro/storage/files";
-import { valuesIn, type PathUse, type Reach } from "@riziro/shared/permissions";
+import { valuesIn, type PathUse, type Reach, type Rewriting } from "@riziro/shared/permissions";
 import { holdsKey, isSecretFile } from "@riziro/shared/secrets";
 import type { Exposure, ProtectedPaths } from "./protected-paths";
 import { matchesOf } from "./real-path";
@@ -8,19 +10,25 @@ import type { CallFacts } from "./verdict";
 
 type Concern = CallFacts["concern"];
 
-/** Whether they name a file with a key in it, also by a pattern, and through a link that the project brings along. */
+/**
+ * Whether they name a file with a key in it, also by a pattern, and through a link that the project brings along. What is
+ * shown as it stands tells by itself, so only files for keys count then.
+ */
 export async function nameKeysOfProject(
-  uses: readonly Pick<PathUse, "path" | "isPattern">[],
+  uses: readonly (Pick<PathUse, "path" | "isPattern"> & { reach?: Reach })[],
   folders: Iterable<string>,
   paths: ProtectedPaths,
+  rewriting?: Rewriting,
 ): Promise<boolean> {
   for (const folder of folders) {
-    for (const { path, isPattern } of uses) {
+    for (const { path, isPattern, reach } of uses) {
       for (const place of paths.placesOf(path, folder)) {
         const files = (isPattern && (await matchesOf(place, folder))) || [place];
         for (const file of files) {
           const real = await realPathOf(file);
           if ((isSecretFile(file) || isSecretFile(real)) && (await mayHoldKey(real))) return true;
+          if (rewriting && (await holdsKeyInside(real))) return true;
+          if (rewriting === "all" && /tree/.test(reach ?? "") && (await holdsKeyBelow(real))) return true;
         }
       }
     }
@@ -37,6 +45,28 @@ const mayHoldKey = (file: string): Promise<boolean> =>
       bytes.includes(0) || /^\s*(machine|login|password)\s/im.test(bytes.toString()) || holdsKey(bytes.toString()),
     () => true,
   );
+
+/** Of a file that can be anything. Nobody keeps keys in larger ones. */
+const holdsKeyInside = (file: string): Promise<boolean> =>
+  readPlainFile(file, LARGEST_READ).then(
+    (bytes) => holdsKey(bytes.toString()),
+    () => false,
+  );
+
+const MOST_FILES = 2000;
+
+async function holdsKeyBelow(start: string): Promise<boolean> {
+  const folders = [start];
+  let count = 0;
+  for (const folder of folders) {
+    for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+      if (/^(\.git|node_modules)$/.test(entry.name)) continue;
+      if (entry.isDirectory()) folders.push(join(folder, entry.name));
+      else if (++count > MOST_FILES || (await holdsKeyInside(join(folder, entry.name)))) return true;
+    }
+  }
+  return false;
+}
 
 export const concernOf = (exposure: Exposure) => (exposure === "none" ? undefined : exposure);
 

@@ -3,12 +3,14 @@ import { existsSync, lstatSync } from "node:fs";
 import { dirname } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import {
+  changesOnly,
   dangerousPart,
   readCommandLine,
   readMixedLine,
   rowFor,
   textsOf,
   type ActingCommand,
+  type PathUse,
   type ReadingStep,
 } from "@riziro/shared/permissions";
 import { isWithin, realPathOf } from "@riziro/storage/files";
@@ -55,7 +57,10 @@ export async function inspectCommand(command: string, place: CallPlace, paths: P
     place.cwd,
     ...words.flatMap(({ folder }) => (folder ? paths.placesOf(folder, place.cwd) : [])),
   ]);
-  const readsKeys = looks.readsKeys || (await nameKeysOfProject(words, folders, paths));
+  const readsKeys =
+    looks.readsKeys ||
+    (await nameKeysOfProject(words, folders, paths)) ||
+    (await nameKeysOfProject(deeds.flatMap(workedOnBy), folders, paths, "parts"));
   const obeyed = line.steps.flatMap(({ obeys }) => obeys ?? []);
   const touched = deeds.flatMap((deed) => deed.touched ?? []);
   const isUnsure =
@@ -74,6 +79,13 @@ export function dangerOf(line: string, deeds: readonly Deed[] = []): CallFacts |
     return same.length > 0 && same.every(({ isHarmless }) => isHarmless);
   });
   return culprit === undefined ? undefined : { effect: "acts", concern: "dangerous", culprit };
+}
+
+/** What a program is given, which may show it in any form. Its script is not among that. */
+function workedOnBy({ command: { words, onlyLooks } }: Deed): Pick<PathUse, "path" | "isPattern">[] {
+  if (onlyLooks || changesOnly(words)) return [];
+  const given = words.slice(rowFor(words).runsScripts && !words[1]?.text.startsWith("-") ? 2 : 1);
+  return given.map(({ text, isPattern }) => ({ path: text, isPattern }));
 }
 
 const mayBringFiles = ({ words }: ActingCommand) => rowFor(words).bringsFiles === true;

@@ -1,7 +1,7 @@
 /** What a command line that only reads comes to see, step by step. */
 import { resolve } from "node:path";
 import { realPathOf } from "@riziro/storage/files";
-import type { ReadingStep } from "@riziro/shared/permissions";
+import type { PathUse, ReadingStep, Rewriting } from "@riziro/shared/permissions";
 import { firstExposure, nameKeysOfProject } from "./concerns";
 import { bringsProgram, findDoubtfulFile } from "./doubtful-files";
 import { quietWorkTrees } from "./git-repository";
@@ -20,6 +20,16 @@ export async function inspectReading(steps: readonly ReadingStep[], place: CallP
     (await place.environmentHoldsSecret());
   return showsSecret ? { ...reading, concern: "secret" as const } : reading;
 }
+
+/** Whichever program of the line does it: they hand on to each other what they read. */
+const rewritingOf = (steps: readonly ReadingStep[]): Rewriting | undefined =>
+  (["all", "parts"] as const).find((how) => steps.some(({ rewrites }) => rewrites === how));
+
+/** Of what git reads in its repository only what the line names, also as "HEAD:a.py". */
+const readBy = ({ paths, gitFolder }: ReadingStep): PathUse[] =>
+  gitFolder === undefined
+    ? paths.filter(({ reach }) => reach !== "names")
+    : paths.map((use) => ({ ...use, path: use.path.replace(/^[^/:]*:/, ""), reach: "file" }));
 
 /** Undefined when what lies on the disk makes more of the line than reading. */
 async function inspectSteps(
@@ -72,7 +82,6 @@ async function inspectSteps(
   }
   const concern = (["secret", "unknown"] as const).find((exposure) => exposures.has(exposure));
   const sends = steps.some((step) => step.sends);
-  const read = steps.flatMap((step) => step.paths).filter(({ reach }) => reach !== "names");
-  const readsKeys = await nameKeysOfProject(read, folders, paths);
+  const readsKeys = await nameKeysOfProject(steps.flatMap(readBy), folders, paths, rewritingOf(steps));
   return { effect: "reads", concern, sends, readsKeys };
 }

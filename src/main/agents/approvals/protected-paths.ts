@@ -21,6 +21,8 @@ export interface ProtectedPaths {
 
 const MAX_FOLDERS = 4000;
 const LARGEST_SETTINGS = 10 * 1024 * 1024;
+/** People keep it among their documents. */
+const passwordSafe = /\.kdbx?$/i;
 const harmlessDevices = new Set(["/dev/null", "/dev/stdin"]);
 /** Below a workspace's configuration, these hold the work itself, and notes on it that nothing obeys. */
 const workFolders = /^(sessions|workspace-files|(\.riziro\/)?memory)\/./;
@@ -71,6 +73,7 @@ export async function findProtectedPaths(
   const isSecret = (real: string) =>
     isOfProcess(real) ||
     isServerSettings(real) ||
+    passwordSafe.test(real) ||
     (secrets.some((secret) => isWithin(secret, real)) && !isOwnOutput(real));
 
   async function holdsSecret(real: string): Promise<boolean> {

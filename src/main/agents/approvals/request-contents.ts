@@ -3,6 +3,7 @@ import { basename, dirname } from "node:path";
 import type { AgentTool, ToolInput } from "@riziro/agent-core/contract";
 import { isRecord, shortened } from "@riziro/shared";
 import type { PermissionRequest, PlanAllowedPrompt, UserQuestion } from "@riziro/shared/messages";
+import { runsFile } from "@riziro/shared/permissions";
 import { labelOfOwnTool, readableToolName } from "@riziro/shared/product-tools";
 import { MOST_COUNTED } from "./file-changes";
 import { isShell, pathOf, type ToolCall } from "./input-guards";
@@ -33,7 +34,8 @@ function scopeOf({ toolName, command, isExact, folder, file }: AgentGrant, actio
   if (toolName === BROWSER) return "使用内置浏览器";
   if (!command) return file ? `写入 ${basename(file)}` : folder ? `写入 ${folder} 里的文件` : action;
   const what = isExact ? `一字不差的「${shortened(command, LONGEST_COMMAND)}」` : `${command} 命令`;
-  return folder ? `在 ${basename(folder)} 里运行的 ${what}` : what;
+  const where = folder ? `在 ${basename(folder)} 里运行的 ` : "";
+  return where + what + (runsFile(command) ? "（包括以后改写的内容）" : "");
 }
 
 const LONGEST_COMMAND = 100;

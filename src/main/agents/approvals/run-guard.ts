@@ -153,6 +153,7 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
     for (const id of holders) if (ports.grants.of(id).length > 0) changeGrants(id, (grants) => grants.map(ended));
     run.secrets.areRead();
   }
+  const noteKeysOf = ({ readsKeys }: CallFacts) => void (readsKeys && !run.secrets.areKnown() && noteSecretsRead());
   const haveEnded = ({ grants = [] }: CallFacts) =>
     grants.some((grant) => holders.flatMap(ports.grants.of).some(isDeepStrictEqualTo({ ...grant, hasEnded: true })));
   const requestFor = (input: ToolInput, { toolUseId }: AskingContext) => ({
@@ -203,7 +204,7 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
     lastPlanFile = facts.planFile ?? lastPlanFile;
 
     const verdict = judge(toolName, facts);
-    if (facts.readsKeys && verdict.kind === "allow" && !run.secrets.areKnown()) noteSecretsRead();
+    if (verdict.kind === "allow") noteKeysOf(facts);
     if (verdict.kind !== "ask") return verdict.kind === "allow" ? allow(input) : refuse(verdict.message);
     if (context.beforeAsking) {
       await context.beforeAsking();
@@ -217,6 +218,7 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
     factsOfRequests.delete(request.requestId);
     if (decision.behavior !== "allow") return decision;
     if (facts.concern === "secret") noteSecretsRead();
+    else noteKeysOf(facts);
     // While it waited, a link may have taken the place of a file, or more files have come that would go. The person has
     // not allowed that.
     const { concern, removed } = await inspect(call);
@@ -357,8 +359,11 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
     },
 
     permit({ requestId, toolInput }, isForSession) {
-      const needed = factsOfRequests.get(requestId)?.grants;
-      if (waiting.settle(requestId, allow(toolInput))?.behavior !== "allow" || !isForSession || !needed) return;
+      const facts = factsOfRequests.get(requestId);
+      if (waiting.settle(requestId, allow(toolInput))?.behavior !== "allow" || !isForSession || !facts?.grants) return;
+      // First, so that what is allowed now outlasts it.
+      noteKeysOf(facts);
+      const needed = facts.grants;
       const renewed = needed.map((grant) => isDeepStrictEqualTo({ ...grant, hasEnded: true }));
       changeGrants(sessionId, (grants) => [...grants.filter((one) => !renewed.some((is) => is(one))), ...needed]);
       judgeWaitingCalls();

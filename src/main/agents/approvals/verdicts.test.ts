@@ -74,6 +74,8 @@ const table: [what: string, inAuto: string, inPlan: string, calls: Call[]][] = [
       "cat ~/.git-credentials ~/.codex/auth.json",
       "cat ~/.riziro/core-targets.json",
       "ls ~/snap/firefox/common",
+      "xxd ~/Documents/密码.kdbx",
+      "cat ~/.config/Cursor/User/globalStorage/state.vscdb",
       "cat $HOME/.s?h/*",
       "cat ~/.{ssh,x}/id_rsa",
       "cat links/*.txt",
@@ -350,6 +352,8 @@ test("brackets in quotes are text, and names with brackets are names", async () 
   }
   const { request } = await call("Bash", { command: 'git commit -m "[WIP]"' });
   expect(request).toMatchObject({ alwaysAllows: "git commit 命令", warning: undefined });
+  const script = await call("Bash", { command: "python3 src/a.py --all" });
+  expect(script.request).toMatchObject({ alwaysAllows: "python3 src/a.py 命令（包括以后改写的内容）" });
 });
 
 test("always allow holds for the session, and only for what is of the same kind and harmless", async () => {
@@ -530,6 +534,34 @@ test.each([
   const { guard, call } = run("auto");
   expect((await call(...callOf(asked))).outcome).toBe("allow");
   guard.hearResults(answerOf(result));
+  expect((await call("Bash", { command: "npm view a" })).outcome).toBe(outcome);
+});
+
+const key = "API_KEY = 'q7Zt2Kd9wLm4Xc8Rb1Vn5Hs3'";
+test.each([
+  ["rev src/config.py", "ask"],
+  ["cat src/config.py | xxd -p", "ask"],
+  ["tr a b < src/config.py", "ask"],
+  ["sed 's/./&-/g' src/conf*.py", "ask"],
+  ["head -c 20 src/config.py", "ask"],
+  ["grep -rh KEY . | fold -w 5", "ask"],
+  ["git show HEAD:src/config.py | rev", "ask"],
+  ["base64 src/config.py", "ask"],
+  // Its output tells, and it had none.
+  ["cat src/config.py", "allow"],
+  ["sed -n 5,9p src/config.py", "allow"],
+  ["grep -rn TODO . | cut -d: -f1", "allow"],
+  ["rev src/a.ts", "allow"],
+  ["python3 src/config.py", "allow"],
+])("a key that is read in another form counts: after %s", async (command, outcome) => {
+  const { run, cwd, approvals } = startTestApprovals();
+  execFileSync("git", ["init", "-q"], { cwd });
+  fileAt(join(cwd, "src/config.py"), key);
+  const { call } = run("auto");
+  const asked = await call("Bash", { command });
+  if (asked.outcome === "ask") approvals.answerPermission({ ...asked.ids, behavior: "allow", alwaysAllow: true });
+  expect((await asked.decision).behavior).toBe("allow");
+  if (asked.outcome === "ask") expect((await call("Bash", { command })).outcome).toBe("allow");
   expect((await call("Bash", { command: "npm view a" })).outcome).toBe(outcome);
 });
 

@@ -20,6 +20,13 @@ import {
 const listOfFiles = "--files0-from";
 const converts: Row = { worksOnFiles: true, writesLast: true, remembered: byName, unless: namingAddress };
 
+const scrambles: Row = { rewrites: () => "all" };
+const takesApart: Row = { rewrites: () => "parts" };
+/** With these options it only shows a piece. */
+const takesApartWith = (options: string): Row => ({
+  rewrites: (words) => (having(options)(words) ? "parts" : undefined),
+});
+
 const searchesText = searches(
   "grep",
   // Not of grep itself, but of a program that answers to its name on some machines: start others, write settings.
@@ -32,21 +39,25 @@ const searchesText = searches(
 export const files: Programs = programs({
   "basename dirname": { reads: noFiles, takesAnyFile: true },
   "ls stat": { reads: looksAt("names"), takesAnyFile: true },
-  "cat head tail": { reads: looksAt("file"), takesAnyFile: true },
+  cat: { reads: looksAt("file"), takesAnyFile: true },
+  "head tail": { ...takesApartWith("-c --bytes"), reads: looksAt("file"), takesAnyFile: true },
   "wc du": { reads: looksAt("file", listOfFiles), takesAnyFile: true },
   // Writes a compiled list; writes times; starts programs that unpack.
   file: {
     reads: looksAt("file", "-C -p -z -Z --compile --preserve-date --uncompress --uncompress-noreport"),
     takesAnyFile: true,
   },
-  grep: { reads: searchesText, takesAnyFile: true },
-  "egrep fgrep": { reads: searchesText },
+  grep: { ...takesApartWith("-o --only-matching"), reads: searchesText, takesAnyFile: true },
+  "egrep fgrep": { ...takesApartWith("-o --only-matching"), reads: searchesText },
   "df realpath readlink": { reads: looksAt("names") },
-  "nl tac rev cut paste column comm cmp fold expand od hexdump pdfinfo": { reads: looksAt("file") },
+  "nl tac paste column comm cmp expand pdfinfo": { reads: looksAt("file") },
+  "rev fold od hexdump": { ...scrambles, reads: looksAt("file") },
+  cut: { ...takesApart, reads: looksAt("file") },
   "md5sum sha1sum sha256sum shasum cksum": { reads: looksAt("file", "-c --check") },
   diff: { reads: looksAt("linked tree", "-l --paginate") },
   // All of them start programs.
   rg: {
+    ...takesApartWith("-o -r --only-matching --replace"),
     reads: searches("rg", "-z --pre --pre-glob --hostname-bin --search-zip", "always", "-L --follow"),
   },
   // Writes a file; writes into a folder; starts a program.
@@ -54,7 +65,7 @@ export const files: Programs = programs({
     reads: looksAt("file", `-o -T --output --temporary-directory --compress-program ${listOfFiles}`),
   },
   uniq: { reads: oneFile(/^(-[cdui]+(\0|$))*/) },
-  xxd: { reads: oneFile(/^((-[pu]|-[lscg]\0?\d\w*)(\0|$))*/) },
+  xxd: { ...scrambles, reads: oneFile(/^((-[pu]|-[lscg]\0?\d\w*)(\0|$))*/) },
   // Writes a file; writes one into every folder.
   tree: { reads: looksAt("file", "-o -R --output") },
   fd: {
@@ -72,9 +83,15 @@ export const files: Programs = programs({
     reads: (words, earlier) => takesFoundFiles(words, earlier, files),
     starts: behindOptions(/^-[nIPLsdaE]$/),
   },
-  sed: { reads: filesFoundBy(filesOfSed), changes: editsInPlace },
-  "awk gawk": { reads: filesFoundBy(filesOfAwk) },
+  sed: {
+    // Whole lines, as agents mostly look into a file.
+    rewrites: (words) => (/^-n \d+(,(\d+|\$))?p( |$)/.test(words.join(" ")) ? undefined : "parts"),
+    reads: filesFoundBy(filesOfSed),
+    changes: editsInPlace,
+  },
+  "awk gawk": { ...takesApart, reads: filesFoundBy(filesOfAwk) },
   jq: {
+    ...takesApart,
     reads(words) {
       // A filter can load files, so it must stand in the line.
       const filter = words.find(({ text }) => !text.startsWith("-"));
@@ -86,7 +103,7 @@ export const files: Programs = programs({
   pdftotext: {
     reads: (words) => (words.length > 1 && words.at(-1)!.text === "-" ? looksAt("file")(words) : undefined),
   },
-  iconv: { reads: looksAt("file", "-o --output") },
+  iconv: { ...scrambles, reads: looksAt("file", "-o --output") },
   pwd: { reads: onlyAs(/^(-[LP])?$/) },
   "[": { reads: onlyAs(/^(! )?-[defrswxL] \S+ \]$/) },
   test: { reads: onlyAs(/^(! )?-[defrswxL] \S+$/) },

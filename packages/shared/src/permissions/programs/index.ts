@@ -26,7 +26,7 @@ export const rowOf = (word: string): Program => {
 
 /** As the system has it. A project can have a program of any name, so there is none for one in another folder. */
 export const systemRowOf = (word: string): Program => (isElsewhere(word) ? {} : rowOf(word));
-const isElsewhere = (word: string) => /[\\/]/.test(word.replace(/^(\/usr)?\/bin\//, ""));
+export const isElsewhere = (word: string) => /[\\/]/.test(word.replace(/^(\/usr)?\/bin\//, ""));
 
 /** Of the command that these words name. */
 export const rowFor = (words: readonly Argument[]): Program => readCall(textsOf(words)).rows.at(-1)!.row;

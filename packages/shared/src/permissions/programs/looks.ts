@@ -10,6 +10,9 @@ import type { ObeyedFiles } from "./obeyed-files";
  */
 export type Reach = "names" | "file" | "tree" | "linked tree";
 
+/** "parts" can be left out or changed, or "all" of it is. */
+export type Rewriting = "parts" | "all";
+
 export interface PathUse {
   path: string;
   isPattern: boolean;
@@ -31,6 +34,8 @@ export interface Look {
   callsServer?: true;
   /** The project's files that have a say in what the program does. */
   obeys?: readonly ObeyedFiles[];
+  /** What it shows no longer reads as it stands in the files, so nobody would know a key in it. */
+  rewrites?: Rewriting;
   /** What is asked for can be anything that the agent knows. */
   sends?: true;
 }

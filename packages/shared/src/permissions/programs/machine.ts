@@ -29,7 +29,8 @@ function printf(words: readonly Argument[]): Look | undefined {
 }
 
 export const machine = programs({
-  "echo true false seq tr which type uname id nproc free uptime printenv fc-list": { reads: noFiles },
+  tr: { reads: noFiles, rewrites: () => "all" },
+  "echo true false seq which type uname id nproc free uptime printenv fc-list": { reads: noFiles },
   // A name behind "@" is looked up, wherever that leads.
   lsof: { reads: onlyAs(/^[^@]*$/) },
   sleep: { reads: noFiles, remembered: byName },

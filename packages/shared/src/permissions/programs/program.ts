@@ -2,7 +2,7 @@
 import type { Argument } from "../shell-expansion";
 import type { SimpleCommand } from "../shell-script";
 import type { FileChange } from "./changes";
-import type { Look } from "./looks";
+import { textsOf, type Look, type Rewriting } from "./looks";
 import type { ObeyedFiles } from "./obeyed-files";
 
 /** A program, or one of the commands that it has. */
@@ -11,6 +11,8 @@ export interface Program {
   reads?(words: readonly Argument[], earlier: readonly SimpleCommand[]): Look | undefined;
   /** What it obeys besides its words. It runs unasked only where all of that is known to be harmless. */
   obeys?: readonly ObeyedFiles[];
+  /** How its output differs from what it reads. */
+  rewrites?(words: readonly string[]): Rewriting | undefined;
   /** The program does no more than read, whichever files it is given behind its own words. */
   takesAnyFile?: true;
   /** What it does to the files that it is given, when it does nothing else. */
@@ -81,7 +83,10 @@ export function lookOf(
   const [first, ...rest] = words;
   const command = first?.isPattern ? undefined : program.commands?.get(first?.text ?? "");
   const look = command ? lookOf(command, rest, earlier) : program.reads?.(words, earlier);
-  return look && program.obeys ? { ...look, obeys: [...program.obeys, ...(look.obeys ?? [])] } : look;
+  if (!look) return undefined;
+  const rewrites = look.rewrites ?? program.rewrites?.(textsOf(words));
+  const obeys = [...(program.obeys ?? []), ...(look.obeys ?? [])];
+  return { ...look, ...(rewrites && { rewrites }), ...(obeys.length > 0 && { obeys }) };
 }
 
 // What is dangerous.
