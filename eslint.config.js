@@ -3,6 +3,7 @@ import reactHooks from "eslint-plugin-react-hooks";
 import globals from "globals";
 import typescript from "typescript-eslint";
 import { importDirection } from "./tools/lint/import-direction.mjs";
+import { standaloneText } from "./tools/lint/standalone-text.mjs";
 
 /** What needs no types. A forgotten await is found by oxlint, whose rules stand in .oxlintrc.json. */
 export default typescript.config(
@@ -10,9 +11,10 @@ export default typescript.config(
   javascript.configs.recommended,
   typescript.configs.recommended,
   {
-    plugins: { riziro: { rules: { "import-direction": importDirection } } },
+    plugins: { riziro: { rules: { "import-direction": importDirection, "standalone-text": standaloneText } } },
     rules: {
       "riziro/import-direction": "error",
+      "riziro/standalone-text": "error",
       eqeqeq: ["error", "always", { null: "ignore" }],
       "no-restricted-syntax": [
         "error",

@@ -203,10 +203,10 @@ const ordinaryPage = `<!doctype html><html><head><meta charset="UTF-8"><style>.a
     });
   </script></body></html>`;
 
-test("a page can use what pages are used to: forms, storage, the clipboard, a message, a full window", async ({
+test("a page can use what pages are used to (forms, storage, the clipboard, a message, a full window), and tells its faults", async ({
   startAgent,
 }) => {
-  const { page, provider } = await startAgent({ files: { "表单.html": ordinaryPage } });
+  const { page, provider, cwd } = await startAgent({ files: { "表单.html": ordinaryPage } });
   provider.play(reply(show({ filePath: "表单.html" })), reply({ say: "好了" }));
   await askAgent(page, "做个表单");
   const frame = page.locator("iframe[name^='riziro-visualization:']");
@@ -216,6 +216,13 @@ test("a page can use what pages are used to: forms, storage, the clipboard, a me
   await page.keyboard.press("ControlOrMeta+V");
   await expect.poll(() => editorOf(page).textContent()).toBe("上海1");
   await expect.poll(async () => Math.round((await frame.boundingBox())!.height / 50)).toBe(13);
+
+  writeFileSync(path.join(cwd, "坏.html"), "<p>甲</p><script>drawAll(2026);</script>");
+  provider.play(reply(show({ title: "画不出来", filePath: "坏.html" })), reply({ say: "都好了" }));
+  await askAgent(page, "再画一张");
+  const broken = page.getByRole("region", { name: "画不出来" });
+  await broken.getByText("脚本出错：drawAll is not defined").waitFor();
+  await broken.getByRole("button", { name: "重新加载" }).waitFor();
 });
 
 test("a visualization that floods its window is dropped, and does not start by itself again", async ({

@@ -9,6 +9,7 @@ export { nameSome } from "./name-some";
 export { shellText } from "./shell-text";
 export { shortened } from "./shortened";
 export { megabytes, sizeText } from "./size-text";
+export { standalone, textOf, type Standalone } from "./standalone";
 export { textsIn } from "./texts-in";
 export { timerMs } from "./timer-ms";
 export { startWatch } from "./watch";

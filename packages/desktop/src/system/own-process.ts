@@ -4,13 +4,13 @@
  */
 import { createRequire } from "node:module";
 import { homedir } from "node:os";
+import { textOf, type Standalone } from "@riziro/shared";
 import type * as Koffi from "koffi";
 import { runProcess, type ProcessResult } from "../processes";
 
 interface OwnProgram<Tools, Request> {
-  /** The texts of both are the other process's program, so they name nothing outside themselves. */
-  tools(koffi: typeof Koffi): Tools;
-  answer(tools: Tools, request: Request): unknown;
+  tools: Standalone<(koffi: typeof Koffi) => Tools>;
+  answer: Standalone<(tools: Tools, request: Request) => unknown>;
   request: Request;
 }
 
@@ -20,7 +20,7 @@ export function runInOwnProcess<Tools, Request>(
   options: Parameters<typeof runProcess>[2],
 ): Promise<ProcessResult> {
   const koffi = JSON.stringify(createRequire(import.meta.url).resolve("koffi"));
-  const program = `const answer = (${answer.toString()})((${tools.toString()})(require(${koffi})), JSON.parse(fs.readFileSync(0, "utf8")));
+  const program = `const answer = ${textOf(answer)}(${textOf(tools)}(require(${koffi})), JSON.parse(fs.readFileSync(0, "utf8")));
     fs.writeSync(1, JSON.stringify(answer ?? null));
     process.exit();`;
   // A chooser offers its working folder as a place, and what is opened there holds it.

@@ -1,8 +1,10 @@
+import { standalone } from "@riziro/shared";
+
 /**
- * Runs in the frame, out of its own text, and so uses nothing from outside itself. A frame without rights refuses much
+ * Runs in the frame. A frame without rights refuses much
  * that pages are used to: these do it in a way that needs none, so that a page does not break on them.
  */
-export function giveFrameAbilities(): void {
+export const giveFrameAbilities = standalone(function giveFrameAbilities(): void {
   const replace = (target: object, name: string, value: unknown) =>
     Object.defineProperty(target, name, { value, configurable: true, writable: true });
 
@@ -91,4 +93,4 @@ export function giveFrameAbilities(): void {
     for (const { cssRules } of document.styleSheets) settleAll(cssRules);
     for (const { style } of document.querySelectorAll<HTMLElement>("[style*='vh']")) settle(style);
   });
-}
+});

@@ -1,4 +1,4 @@
-import { messageOf } from "@riziro/shared";
+import { standalone } from "@riziro/shared";
 import type { ViewState } from "@riziro/shared/charts";
 import type { VisualizationFrameIdentity } from "./frame-messages";
 import type { PageLook } from "./page-look";
@@ -10,10 +10,10 @@ interface RiziroVisualization {
 }
 
 /**
- * Runs in the frame before anything of the visualization, out of its own text: it uses nothing but its arguments.
- * Whatever it is made to send is checked by the window, so nothing here has to be safe from the visualization.
+ * Runs in the frame before anything of the visualization. Whatever it is made to send is checked by the window, so nothing
+ * here has to be safe from the visualization.
  */
-export function runFrameBridge(
+export const runFrameBridge = standalone(function runFrameBridge(
   identity: VisualizationFrameIdentity,
   firstLook: PageLook,
   validate: (state: unknown) => ViewState,
@@ -22,7 +22,10 @@ export function runFrameBridge(
   let height = 0;
   const tell = (type: string, fields: object = {}) => parent.postMessage({ ...identity, type, ...fields }, "*");
   const copy = (value: ViewState) => JSON.parse(JSON.stringify(value)) as ViewState;
-  const fail = (reason: unknown) => tell("error", { message: `脚本出错：${messageOf(reason)}`.slice(0, 2000) });
+  const fail = (reason: unknown) => {
+    const words = reason instanceof Error ? reason.message : String(reason);
+    tell("error", { message: `脚本出错：${words}`.slice(0, 2000) });
+  };
 
   const look = new CSSStyleSheet();
   document.adoptedStyleSheets.push(look);
@@ -109,4 +112,4 @@ export function runFrameBridge(
     changes.observe(document.body, { childList: true, subtree: true, attributeFilter: ["style", "class"] });
     measure();
   });
-}
+});

@@ -1,3 +1,4 @@
+import { textOf } from "@riziro/shared";
 import type { VisualizationContent } from "@riziro/shared/messages";
 import {
   FRAME_RULES,
@@ -20,11 +21,11 @@ export function buildVisualizationDocument(
 ): string {
   if ((record.schemaVersion as number) !== 1) throw new Error("Unsupported visualization schema");
   if (html.trim() === "") throw new Error("Visualization HTML is invalid");
-  const given = [jsonInScript(identity), jsonInScript(look), validateVisualizationState.toString()];
+  const given = [jsonInScript(identity), jsonInScript(look), textOf(validateVisualizationState)];
   return [
     '<!doctype html><html><head><meta charset="UTF-8">',
     `<meta http-equiv="Content-Security-Policy" content="${PAGE_POLICY}">`,
-    `<script>(${giveFrameAbilities.toString()})();(${runFrameBridge.toString()})(${given.join(", ")})</script></head><body>`,
+    `<script>${textOf(giveFrameAbilities)}();${textOf(runFrameBridge)}(${given.join(", ")})</script></head><body>`,
     renderVisualizationFormulas(html),
     `<style id="riziro-inline-layout">${LAYOUT_RULES}${FRAME_RULES}</style></body></html>`,
   ].join("");

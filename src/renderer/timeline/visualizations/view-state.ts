@@ -1,10 +1,11 @@
+import { standalone } from "@riziro/shared";
 import type { ViewState } from "@riziro/shared/charts";
 
-/**
- * A copy of what a visualization wants to be remembered. Frames run it too, out of its own text, so it uses nothing from
- * outside itself.
- */
-export function validateVisualizationState(value: unknown, mostBytes = 16384): ViewState {
+/** A copy of what a visualization wants to be remembered. Frames run it too. */
+export const validateVisualizationState = standalone(function validateVisualizationState(
+  value: unknown,
+  mostBytes = 16384,
+): ViewState {
   const isBare = (each: object) => [Object.prototype, null].includes(Object.getPrototypeOf(each) as object | null);
   function visit(each: unknown): void {
     if (each === null || typeof each === "string" || typeof each === "boolean" || Number.isFinite(each)) return;
@@ -23,4 +24,4 @@ export function validateVisualizationState(value: unknown, mostBytes = 16384): V
     throw new Error(`Visualization state exceeds ${mostBytes} bytes`);
   }
   return JSON.parse(text) as ViewState;
-}
+});

@@ -1,6 +1,7 @@
 /** Dialogs of GTK itself, for the many desktops without a program for them. */
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { standalone } from "@riziro/shared";
 import type * as Koffi from "koffi";
 import { environmentToShow } from "../../processes";
 import { runInOwnProcess } from "../own-process";
@@ -41,14 +42,12 @@ export async function askWithGtk(request: GtkRequest, signal?: AbortSignal): Pro
   return undefined;
 }
 
-// The texts of these functions run in the other process, so these two name nothing outside themselves.
-
-function openLibrary(koffi: typeof Koffi) {
+const openLibrary = standalone(function openLibrary(koffi: typeof Koffi) {
   const gtk = koffi.load("libgtk-3.so.0");
   return (declaration: string, ...values: unknown[]): unknown => gtk.func(declaration)(...values);
-}
+});
 
-function show(call: ReturnType<typeof openLibrary>, request: GtkRequest): GtkAnswer {
+const show = standalone(function show(call: ReturnType<typeof openLibrary>, request: GtkRequest): GtkAnswer {
   // PR_SET_PDEATHSIG: the dialog does not outlive the host.
   call("int prctl(int, unsigned long)", 1, 9);
   call("void g_set_prgname(str)", "Riziro");
@@ -103,4 +102,4 @@ function show(call: ReturnType<typeof openLibrary>, request: GtkRequest): GtkAns
     (_, index) => call("str g_slist_nth_data(void *, uint)", chosen, index) as string,
   );
   return { button: request.defaultButton, paths };
-}
+});

@@ -1,3 +1,4 @@
+import { standalone } from "@riziro/shared";
 import type { Clipboard } from "../../runtime";
 import { askShell, type Shell } from "./shell-process";
 
@@ -11,18 +12,19 @@ export const windowsClipboard: Clipboard = {
   },
 };
 
-// The texts of these functions run in another process, so these two name nothing outside themselves.
-
-function read({ call, text, openClipboard }: Shell): string {
+const read = standalone(function read({ call, text, openClipboard }: Shell): string {
   openClipboard();
   const memory = call("user32", "uintptr_t GetClipboardData(uint32_t)", 13);
   const words = memory ? text(call("kernel32", "void *GlobalLock(uintptr_t)", memory)) : "";
   call("user32", "int CloseClipboard()");
   return words;
-}
+});
 
 /** The memory with the content belongs to the system from then on. */
-function write({ call, openClipboard }: Shell, { text, png }: { text?: string; png?: string }): void {
+const write = standalone(function write(
+  { call, openClipboard }: Shell,
+  { text, png }: { text?: string; png?: string },
+): void {
   const put = (kind: unknown, content: unknown) => {
     if (!call("user32", "uintptr_t SetClipboardData(uint32_t, uintptr_t)", kind, content)) throw new Error("refused");
   };
@@ -57,4 +59,4 @@ function write({ call, openClipboard }: Shell, { text, png }: { text?: string; p
     if (bitmap[0]) put(2, bitmap[0]);
   }
   call("user32", "int CloseClipboard()");
-}
+});

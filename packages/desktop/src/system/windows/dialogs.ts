@@ -1,5 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
+import { standalone } from "@riziro/shared";
 import { inTemporaryFolder } from "../../files";
 import { createJob, type Job } from "../../processes";
 import type { Dialogs, FileFilter } from "../../runtime";
@@ -71,9 +72,10 @@ const newControls = `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>
     processorArchitecture="*" publicKeyToken="6595b64144ccf1df" language="*"/></dependentAssembly></dependency>
 </assembly>`;
 
-// The texts of these functions run in another process, so these two name nothing outside themselves.
-
-function chooseFiles(shell: Shell, { kind, title, folder, name, filters, multiple }: FileRequest): string[] {
+const chooseFiles = standalone(function chooseFiles(
+  shell: Shell,
+  { kind, title, folder, name, filters, multiple }: FileRequest,
+): string[] {
   const cancelled = "0x800704c7";
   const isSaved = kind === "save";
   const dialog = isSaved
@@ -111,9 +113,9 @@ function chooseFiles(shell: Shell, { kind, title, folder, name, filters, multipl
   const count = [0];
   shell.method(items, 7, ["_Out_ uint32_t *"], count);
   return Array.from({ length: count[0]! }, (_, index) => pathOf(shell.get(items, 8, ["uint32_t"], index)));
-}
+});
 
-function showMessage(shell: Shell, request: MessageRequest): number {
+const showMessage = standalone(function showMessage(shell: Shell, request: MessageRequest): number {
   const { koffi, call } = shell;
   const context = koffi.struct({
     size: "uint32_t",
@@ -164,4 +166,4 @@ function showMessage(shell: Shell, request: MessageRequest): number {
   const result = koffi.load("comctl32.dll").func("TaskDialogIndirect", "int", types)(options, chosen, null, null);
   if (result !== 0) throw new Error(`0x${((result as number) >>> 0).toString(16)}`);
   return chosen[0]! - first;
-}
+});

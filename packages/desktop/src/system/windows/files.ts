@@ -1,3 +1,4 @@
+import { standalone } from "@riziro/shared";
 import type { DefaultApplication } from "../../runtime";
 import { askShell, type Shell } from "./shell-process";
 
@@ -9,10 +10,8 @@ export const programsHolding = async (path: string) => (await askShell(holders, 
 export const defaultApplicationFor = async (path: string) =>
   (await askShell(application, path, { timeoutMs: 4_000 })) ?? undefined;
 
-// The texts of these functions run in another process, so these name nothing outside themselves.
-
 /** Only a file that does not fit into the bin is asked about, before it is deleted for good. */
-function trash({ koffi, owner }: Shell, path: string): void {
+const trash = standalone(function trash({ koffi, owner }: Shell, path: string): void {
   const operation = koffi.struct({
     window: "uintptr_t",
     kind: "uint32_t",
@@ -31,9 +30,9 @@ function trash({ koffi, owner }: Shell, path: string): void {
   const whole = { ...request, ...rest };
   const result = change(whole) as number;
   if (result !== 0 || whole.isAborted) throw new Error(whole.isAborted ? "已取消" : `${result}`);
-}
+});
 
-function holders({ call }: Shell, path: string): string[] {
+const holders = standalone(function holders({ call }: Shell, path: string): string[] {
   const session = [0];
   const [most, bytesOfOne, nameAt, nameBytes] = [64, 668, 12, 512];
   const [needed, count, reasons] = [[0], [most], [0]];
@@ -49,9 +48,9 @@ function holders({ call }: Shell, path: string): string[] {
     const start = index * bytesOfOne + nameAt;
     return found.toString("utf16le", start, start + nameBytes).split("\0")[0]!;
   });
-}
+});
 
-function application({ call }: Shell, path: string): DefaultApplication | null {
+const application = standalone(function application({ call }: Shell, path: string): DefaultApplication | null {
   const ending = /\.[^.\\/]+$/.exec(path)?.[0];
   const ask = (what: number): string => {
     const [text, length] = [Buffer.alloc(2048), Buffer.from([0, 4, 0, 0])];
@@ -105,4 +104,4 @@ function application({ call }: Shell, path: string): DefaultApplication | null {
     piece("IEND", Buffer.alloc(0)),
   ]);
   return { name, appPath, iconDataUrl: `data:image/png;base64,${png.toString("base64")}` };
-}
+});

@@ -1,3 +1,4 @@
+import { standalone } from "@riziro/shared";
 import { registry } from "../../processes";
 import { windowsOfWindows } from "./floating-windows";
 import { commandLine } from "./run-key";
@@ -48,9 +49,7 @@ export async function claimWindows(startCommand: readonly string[]): Promise<voi
   await askShell(nameWindows, { windows, program: applicationId, command: commandLine(startCommand) });
 }
 
-// The texts of these functions run in another process, so they name nothing outside themselves.
-
-function nameWindows(
+const nameWindows = standalone(function nameWindows(
   { call, nameProgram, id }: Shell,
   { windows, program, command }: { windows: number[]; program: string; command: string },
 ): void {
@@ -62,9 +61,9 @@ function nameWindows(
     const [startsWith, isCalled, isKnownAs] = [2, 4, 5];
     nameProgram(store[0], { [startsWith]: command, [isCalled]: "Riziro", [isKnownAs]: program });
   }
-}
+});
 
-function saveShortcut(
+const saveShortcut = standalone(function saveShortcut(
   { call, create, method, get, id, text, nameProgram }: Shell,
   to: { program: string; words: string; id: string },
 ): void {
@@ -79,4 +78,4 @@ function saveShortcut(
   nameProgram(get(shortcut, 0, ["void *"], id("886D8EEB-8CF2-4446-8D02-CDBA1DBDCF99")), { [isKnownAs]: to.id });
   const file = get(shortcut, 0, ["void *"], id("0000010B-0000-0000-C000-000000000046"));
   method(file, 6, ["str16", "int"], `${text(folder[0])}\\Riziro.lnk`, 1);
-}
+});

@@ -3,6 +3,7 @@
  * to start and forbidden on many machines.
  */
 import type * as Koffi from "koffi";
+import { standalone, type Standalone } from "@riziro/shared";
 import type { Job } from "../../processes";
 import { runInOwnProcess } from "../own-process";
 
@@ -43,7 +44,7 @@ interface Options {
 
 /** Undefined when the question was interrupted. */
 export async function askShell<Request, Answer>(
-  answer: (shell: Shell, request: Request) => Answer,
+  answer: Standalone<(shell: Shell, request: Request) => Answer>,
   request: Request,
   { signal, ...options }: Options = {},
 ): Promise<Answer | undefined> {
@@ -56,8 +57,7 @@ export async function askShell<Request, Answer>(
   return JSON.parse(stdout) as Answer;
 }
 
-/** The text of this function runs in the other process, so it names nothing outside itself. */
-export function openShell(koffi: typeof Koffi): Shell {
+export const openShell = standalone(function openShell(koffi: typeof Koffi): Shell {
   const check = (result: unknown) => {
     if ((result as number) < 0) throw new Error(`0x${((result as number) >>> 0).toString(16)}`);
   };
@@ -139,4 +139,4 @@ export function openShell(koffi: typeof Koffi): Shell {
     },
     text: (address) => koffi.decode(address, "char16_t", -1) as string,
   };
-}
+});

@@ -5,6 +5,7 @@
 import { createRequire } from "node:module";
 import { homedir } from "node:os";
 import { createInterface } from "node:readline";
+import { textOf } from "@riziro/shared";
 import { createJob, startProcess } from "../../../processes";
 import { systemFunctions } from "../../../processes/windows/library";
 import type { Release } from "../../../runtime";
@@ -68,7 +69,7 @@ export function hear(listener: (news: DeskNews) => void): Release {
 
 async function startDesk(): Promise<Desk> {
   const koffi = JSON.stringify(createRequire(import.meta.url).resolve("koffi"));
-  const text = `(${runDesk.toString()})((${openShell.toString()})(require(${koffi})))`;
+  const text = `${textOf(runDesk)}(${textOf(openShell)}(require(${koffi})))`;
   const program = await startProcess(process.execPath, ["--eval", text], {
     cwd: homedir(),
     // Ends with the host, however that ends.

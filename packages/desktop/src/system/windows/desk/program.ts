@@ -1,3 +1,4 @@
+import { standalone } from "@riziro/shared";
 import type { Shell } from "../shell-process";
 
 export interface DeskMenuItem {
@@ -34,11 +35,11 @@ export type DeskNews =
   | { kind: "disk-leaves" };
 
 /**
- * Windows tells keys and clicks only to a window whose program waits for them, which the host cannot do. The text of this
- * function is the program of another process, so it names nothing outside itself. It waits for messages of the system
- * all the time; one of them says that an order stands in its input.
+ * Windows tells keys and clicks only to a window whose program waits for them, which the host cannot do. This is the
+ * program of another process. It waits for messages of the system all the time; one of them says that an order stands in
+ * its input.
  */
-export function runDesk({ koffi, create, method, ...shell }: Shell): void {
+export const runDesk = standalone(function runDesk({ koffi, create, method, ...shell }: Shell): void {
   const fs = process.getBuiltinModule("node:fs");
   const [ORDER, ICON] = [0x8000, 0x8001];
   const call = shell.call as (library: string, declaration: string, ...values: unknown[]) => number;
@@ -220,4 +221,4 @@ export function runDesk({ koffi, create, method, ...shell }: Shell): void {
   while (call("user32", "int GetMessageW(void *, uintptr_t, uint32_t, uint32_t)", message, 0, 0, 0) > 0) {
     call("user32", "intptr_t DispatchMessageW(void *)", message);
   }
-}
+});
