@@ -5,15 +5,22 @@ import path from "node:path";
 import { linkOrCopy, linkTree, openInstallation, STARTER_NAME, WINDOWLESS_PROGRAM } from "@riziro/storage/installation";
 import type { Release, ReleasePart } from "@riziro/shared/release-feed";
 import { DATA_FORMAT } from "@riziro/shared/releases";
+import { companionBundles } from "../build/bundles.mjs";
 import { projectFolder } from "../setup/project.mjs";
 import { collectLibraries, licensesWithin } from "./collect-libraries";
 
 /** A larger library is a part of its own, since it changes seldom and nobody should fetch it with every version. */
 const LARGE_BYTES = 30 * 1024 * 1024;
-/** Of the build, what nobody needs who only runs it. */
-const notShipped =
-  /^dist\/(checks|test-results|release|e2e|main\/compiled|starter\.mjs|riziro\.exe|sources\.txt)(\/|$)|\.map$/;
-const forDevelopers = /\.(d\.[cm]?ts|[cm]?js\.map)$|^node_modules\/@types\//;
+/** Of what the build makes and tests leave in its folder: the program, its companions, and the folders that come along. */
+const shipped = [
+  "main",
+  "renderer",
+  ...companionBundles().map(({ outfile }) => path.basename(outfile!)),
+  ...readdirSync(path.join(projectFolder, "shipped")),
+];
+/** What the machine has made of the program for itself, and what helps to read it. */
+const forDevelopers = /^dist\/main\/compiled$|\.map$/;
+const forLibraryAuthors = /\.(d\.[cm]?ts|[cm]?js\.map)$|^node_modules\/@types\//;
 
 export interface StagedRelease extends Pick<Release, "version" | "notes" | "date"> {
   publicKey?: string | undefined;
@@ -50,7 +57,10 @@ export async function stageVersion(folder: string, staged: StagedRelease): Promi
 
 /** The one part that every version has anew. `builtIn` is where `dist` lies. */
 export async function stageProgram(folder: string, version: string, builtIn = projectFolder): Promise<ReleasePart> {
-  const built = await linkTree(builtIn, folder, "dist", (name) => !notShipped.test(name));
+  let built = 0;
+  for (const name of shipped) {
+    built += await linkTree(builtIn, folder, `dist/${name}`, (place) => !forDevelopers.test(place));
+  }
   const manifest = JSON.stringify({ name: "riziro", version, type: "module" });
   writeFileSync(path.join(folder, "package.json"), manifest);
   writeFileSync(path.join(folder, "dist/licenses.md"), licensesWithin());
@@ -93,7 +103,7 @@ async function stageLibraries(folder: string): Promise<ReleasePart[]> {
       projectFolder,
       folder,
       place,
-      (name) => !forDevelopers.test(name) && name !== `${place}/node_modules`,
+      (name) => !forLibraryAuthors.test(name) && name !== `${place}/node_modules`,
     );
   }
   // A version of a library is published once, so its name stands for its content.
