@@ -56,6 +56,12 @@ test("of seven pictures three stay, and each of those is encoded once", async ()
   expect(transcode).toHaveBeenCalledTimes(3);
 });
 
+test("of eight slides that were just asked for none is missing", async () => {
+  const slides = Array.from({ length: 8 }, () => image(100));
+  expect((await sent(rounds([image(100)], slides))).map((content) => content.length)).toEqual([1, 8]);
+  expect((await sent(rounds(slides, [image(100)]))).map((content) => content.length)).toEqual([5, 1]);
+});
+
 test("what no provider would take is sent in a form that they do, or told in words", async () => {
   const narrower: TranscodeImage = async () => ({ data: "longer", mimeType: "image/png", wasResized: true });
   expect(lengthsOf(await sent(rounds([image(3)]), narrower))).toEqual([6]);

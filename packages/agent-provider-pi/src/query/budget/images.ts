@@ -18,6 +18,8 @@ type Block = TextContent | ImageContent;
 interface Slot {
   source: ImageContent;
   isOfTool: boolean;
+  /** The model has not seen it yet: its tools have just answered. */
+  isNew: boolean;
   sent: ImageContent | undefined;
 }
 
@@ -70,7 +72,7 @@ export function createImageBudget(transcode: TranscodeImage) {
     for (const slot of slots) {
       kept.push(slot);
       if (isFinal) await shrink(slot, FIRST);
-      if (kept.length > MOST_IMAGES) while (kept.length > IMAGES_AFTER_CUT) dropOldest();
+      if (kept.length > MOST_IMAGES) while (kept.length > IMAGES_AFTER_CUT && !kept[0]!.isNew) dropOldest();
       if (!isFinal || dataOf(kept) <= MOST_DATA) continue;
       for (const older of kept.slice(0, -2)) if (dataOf(kept) > DATA_AFTER_CUT) await shrink(older, SECOND);
       if (dataOf(kept) > MOST_DATA) while (kept.length > 1 && dataOf(kept) > DATA_AFTER_CUT) dropOldest();
@@ -80,10 +82,12 @@ export function createImageBudget(transcode: TranscodeImage) {
   }
 
   return async (messages: ContextMessage[]): Promise<ContextMessage[]> => {
-    const slots = messages.flatMap((message) =>
-      blocksOf(message).flatMap((block): Slot | [] =>
-        block.type === "image" ? { source: block, isOfTool: message.role === "toolResult", sent: block } : [],
-      ),
+    const answered = messages.findLastIndex(({ role }) => role === "assistant");
+    const slots = messages.flatMap((message, index) =>
+      blocksOf(message).flatMap((block): Slot | [] => {
+        if (block.type !== "image") return [];
+        return { source: block, isOfTool: message.role === "toolResult", isNew: index > answered, sent: block };
+      }),
     );
     if (slots.length === 0) return messages;
     // What goes anyway is not encoded first: after a restart that would be every picture of the session.

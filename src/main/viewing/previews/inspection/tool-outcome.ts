@@ -44,7 +44,11 @@ export function inspectionOutcome(result: Shown | Extract<InspectionOutcome, { e
     details: result,
     content: [
       { type: "text", text: JSON.stringify(summary, null, 2) },
-      ...taken.map(({ data, mediaType }) => ({ type: "image" as const, data, mimeType: mediaType })),
+      ...taken.flatMap(({ data, mediaType, page }) => [
+        // Where a later cut leaves only some of them, each still says which it is.
+        ...(taken.length > 1 && page ? [{ type: "text" as const, text: `第 ${page} 页：` }] : []),
+        { type: "image" as const, data, mimeType: mediaType },
+      ]),
       ...texts.flatMap((text) => (text ? [{ type: "text" as const, text }] : [])),
     ],
   };
