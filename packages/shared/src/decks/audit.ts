@@ -1,6 +1,9 @@
 /** Looks at a finished PPTX: does it show what was planned, or only text in boxes? */
 import type { DeckVisualPlan, HeroVisual } from "./visual-plan";
 
+/** In hundredths of a point. */
+const LARGE_TYPE = 3600;
+
 interface PptxPackage {
   filePath: string;
   entryNames: readonly string[];
@@ -81,9 +84,14 @@ function auditSlide(slideNumber: number, xml: string, heroVisual: HeroVisual | u
   if (heroVisual === "chart" && chartCount === 0 && textCount < 3) {
     issues.push("视觉计划要求图表，但该页未发现图表或足够的数据主视觉");
   }
-  if (imageCount === 0 && chartCount === 0 && shapeCount > 0 && textCount > 4) {
+  if (imageCount === 0 && chartCount === 0 && shapeCount > 0 && textCount > 4 && !isDrawn(xml)) {
     issues.push("该页主要由文本与几何形状构成，缺少可验证主视觉");
   }
   const counts = { slideNumber, imageCount, chartCount, shapeCount, textCount };
   return { ...counts, ...(heroVisual && { heroVisual }), issues };
 }
+
+/** A table, a figure in large type or a diagram is a main visual, too. Text in boxes, round or not, is none. */
+const isDrawn = (xml: string): boolean =>
+  /<a:tbl[\s>]|<p:cxnSp[\s>]|\sprst="(?:homePlate|chevron|flowChart|\w*Arrow)/.test(xml) ||
+  [...xml.matchAll(/\ssz="(\d+)"/g)].some(([, size]) => Number(size) >= LARGE_TYPE);

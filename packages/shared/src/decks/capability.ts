@@ -25,7 +25,10 @@ export function decidePptCapability(turn: {
   return { decision: "inactive", active: false, reason: "no_ppt_intent" };
 }
 
-const deckWord = String.raw`(?:\b(?:pptx?|power ?point|slides?|slide deck|presentation)\b|幻灯片|演示文稿|演示稿)`;
+/** What Chinese calls slides. */
+export const chineseDeckWords = "幻灯片|演示文稿|演示稿|课件";
+
+const deckWord = String.raw`(?:\b(?:pptx?|power ?point|slides?|slide deck|presentation)\b|${chineseDeckWords})`;
 
 const deck = new RegExp(deckWord, "i");
 

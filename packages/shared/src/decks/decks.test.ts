@@ -4,6 +4,7 @@ import { auditPptxPackage, buildDeckVisualPlan, decidePptCapability } from ".";
 test.each<[message: string, active: boolean, reason: string]>([
   ["帮我做一份季度复盘的 PPT", false, "explicit_ppt_intent"],
   ["把附件整理成幻灯片", false, "explicit_ppt_intent"],
+  ["帮我做一节浮力的课件", false, "explicit_ppt_intent"],
   ["Turn this report into slides, please", false, "explicit_ppt_intent"],
   ["优化 roadshow.pptx 的排版", false, "explicit_ppt_intent"],
   ["总结一下这份 PPT", false, "no_ppt_intent"],
@@ -52,6 +53,17 @@ test("every slide gets one hero visual", () => {
   });
   expect(() => buildDeckVisualPlan(" ", [{ title: "a" }])).toThrow("deckIntent 必填");
   expect(() => buildDeckVisualPlan("a", [])).toThrow("至少需要一页大纲");
+});
+
+test.each([
+  [0, "<a:tbl><a:tr/></a:tbl>"],
+  [0, '<a:rPr sz="6000"/>'],
+  [0, '<a:prstGeom prst="chevron"/>'],
+  [1, '<a:rPr sz="2800"/><a:prstGeom prst="roundRect"/>'],
+])("%i complaints about texts with %s", async (count, xml) => {
+  const slide = `<p:sp>${xml}${"<a:t>文</a:t>".repeat(5)}</p:sp>`;
+  const audit = await auditPptxPackage({ filePath: "a", entryNames: ["ppt/slides/slide1.xml"], readText: () => slide });
+  expect(audit.slides[0]!.issues).toHaveLength(count);
 });
 
 test("the audit follows the slides' numbers and compares them with the plan", async () => {

@@ -272,6 +272,20 @@ test.skipIf(process.platform === "win32")(
   },
 );
 
+test("a row at the end of a filtered list belongs to it, and formulas that nobody has calculated are told", () => {
+  const list = `<row r="1"><c r="A1"><v>0</v></c></row><row r="2"><c r="A2"><f>1+1</f><v /></c></row>`;
+  const source = {
+    "[Content_Types].xml": types("spreadsheetml.sheet", "xl/workbook.xml"),
+    "xl/workbook.xml": `<workbook xmlns:r="r"><sheets><sheet name="账" r:id="r1"/></sheets></workbook>`,
+    "xl/_rels/workbook.xml.rels": relations({ r1: ["worksheet", "worksheets/sheet1.xml"] }),
+    "xl/worksheets/sheet1.xml": `<worksheet><sheetData>${list}</sheetData><autoFilter ref="A1:A2"/></worksheet>`,
+  };
+  expect(run("xlsx/scripts/check_workbook.py", write("单.xlsx", source)).stdout).toContain("1 个公式没有计算结果");
+  const change = plan({ sheet: "账", insert: 3, extend: true });
+  run("xlsx/scripts/edit_workbook.py", "单.xlsx", "单2.xlsx", change);
+  expect(read("单2.xlsx")["xl/worksheets/sheet1.xml"]).toContain(`<autoFilter ref="A1:A3"/>`);
+});
+
 test.each([
   ["docx/scripts/outline.py"],
   ["xlsx/scripts/check_workbook.py"],
@@ -408,6 +422,28 @@ test("a new deck has its own tables and notes, and nothing of the pages that wer
   expect(made["ppt/charts/chart2.xml"]).toContain("十月");
   expect(made["ppt/presentation.xml"]).toMatch(/<p:sldId id="256" r:id="\w+"\/><p:sldId id="257" r:id="\w+"\/>/);
   expect(made["[Content_Types].xml"]).toContain("presentationml.presentation.main");
+});
+
+test("a page gets speaker notes although its template has none", () => {
+  const names = `xmlns:p="p" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"`;
+  const slides = `<p:sldIdLst><p:sldId id="256" r:id="a"/></p:sldIdLst>`;
+  write("无备注.pptx", {
+    "[Content_Types].xml": types("presentationml.presentation", "ppt/presentation.xml"),
+    "_rels/.rels": relations({ a: ["officeDocument", "ppt/presentation.xml"] }),
+    "ppt/presentation.xml": `<p:presentation ${names}><p:sldMasterIdLst/>${slides}</p:presentation>`,
+    "ppt/_rels/presentation.xml.rels": relations({ a: ["slide", "slides/slide1.xml"] }),
+    "ppt/theme/theme1.xml": "<theme/>",
+    "ppt/slides/slide1.xml": `<p:sld ${names}/>`,
+    "ppt/slides/_rels/slide1.xml.rels": relations({ a: ["slideLayout", "../slideLayouts/slideLayout1.xml"] }),
+    "ppt/slideLayouts/slideLayout1.xml": `<p:sldLayout ${names}><p:cSld name="正文"/></p:sldLayout>`,
+  });
+  const script = "pptx-template/scripts/template_deck.py";
+  const pages = plan([{ page: 1, notes: "先讲 <乙>\n再讲甲" }, { page: 1 }]);
+  expect(run(script, "build", "无备注.pptx", "有备注.pptx", pages).status).toBe(0);
+  const { stdout } = run(script, "list", "有备注.pptx");
+  expect(stdout.match(/备注: .+/g)).toEqual(["备注: 先讲 <乙> / 再讲甲"]);
+  // PowerPoint takes no notes without their master.
+  expect(read("有备注.pptx")["ppt/presentation.xml"]).toContain("<p:notesMasterId ");
 });
 
 test.each([

@@ -9,6 +9,7 @@
     document.save("报告.docx")
 """
 
+import io
 import sys
 
 try:
@@ -85,7 +86,10 @@ def new_document(layout="report"):
     for name in ("Header", "Footer"):
         set_font(document.styles[name], chinese, latin, 10.5)
         no_indent(document.styles[name])
-    add_page_number(section)
+    if layout == "official":
+        add_official_page_numbers(document)
+    else:
+        add_page_number(section.footer.paragraphs[0])
     return document
 
 
@@ -138,10 +142,26 @@ def add_field(paragraph, instruction, placeholder=""):
             run._r.append(mark)
 
 
-def add_page_number(section):
-    paragraph = section.footer.paragraphs[0]
+def add_page_number(paragraph):
     paragraph.alignment = WD_ALIGN_PARAGRAPH.CENTER
     add_field(paragraph, "PAGE", "1")
+
+
+def add_official_page_numbers(document):
+    """四号宋体，左右各一条一字线；单页码居右空一字，双页码居左空一字。"""
+    set_font(document.styles["Footer"], "宋体", "宋体", 14)
+    document.settings.odd_and_even_pages_header_footer = True
+    section = document.sections[0]
+    for footer, side in ((section.footer, "right"), (section.even_page_footer, "left")):
+        paragraph = footer.paragraphs[0]
+        paragraph.style = document.styles["Footer"]
+        paragraph.alignment = getattr(WD_ALIGN_PARAGRAPH, side.upper())
+        indent = paragraph._p.get_or_add_pPr().get_or_add_ind()
+        indent.set(qn(f"w:{side}Chars"), "100")
+        indent.set(qn(f"w:{side}"), "280")
+        paragraph.add_run("— ")
+        add_field(paragraph, "PAGE", "1")
+        paragraph.add_run(" —")
 
 
 def add_contents(document, levels=2):
@@ -187,6 +207,24 @@ def add_table(document, rows, widths_cm=None, caption=None):
     return table
 
 
+def upright(path):
+    """手机横着存照片，另记下怎么转正；Word 不看那个记号。"""
+    with open(path, "rb") as file:
+        if file.read(2) != b"\xff\xd8":
+            return path
+    try:
+        from PIL import Image, ImageOps
+    except ModuleNotFoundError:
+        sys.exit("缺少 Pillow，照片可能会横躺。先安装它再运行：python -m pip install pillow（装在会话目录的虚拟环境里）")
+    with Image.open(path) as picture:
+        if picture.getexif().get(0x0112, 1) == 1:
+            return path
+        turned = io.BytesIO()
+        ImageOps.exif_transpose(picture).save(turned, "JPEG", quality=92)
+        turned.seek(0)
+        return turned
+
+
 def add_picture(document, path, width_cm=14, caption=None):
     """固定行距会把图片裁成一条线，所以图片段落用单倍行距；题注在图的下方。"""
     paragraph = document.add_paragraph()
@@ -194,7 +232,7 @@ def add_picture(document, path, width_cm=14, caption=None):
     no_indent(paragraph)
     paragraph.paragraph_format.line_spacing = 1.0
     paragraph.paragraph_format.space_before = Pt(6)
-    paragraph.add_run().add_picture(path, width=Cm(width_cm))
+    paragraph.add_run().add_picture(upright(path), width=Cm(width_cm))
     if caption:
         paragraph.paragraph_format.keep_with_next = True
         title = document.add_paragraph("图 ", style="Caption")

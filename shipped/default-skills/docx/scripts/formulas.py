@@ -6,6 +6,7 @@ $$…$$ 单独成行，$…$ 留在句子里。单独的 $（例如价格）不�
 
 import io
 import re
+import shutil
 import subprocess
 import sys
 import zipfile
@@ -20,13 +21,22 @@ RUN = re.compile(r"<w:r(?: [^>]*)?>(<w:rPr>(?:(?!</w:r>).)*?</w:rPr>)?<w:t(?: [^
 FORMULA = re.compile(r"\$\$([^$]+)\$\$|(?<![\w\\$])\$(?![\s$]|\d[^$]*[、-鿿，；])([^$]*[^\s$])\$(?![\w$])", re.ASCII)
 
 
+def find_pandoc():
+    """系统里的，或者 pypandoc-binary 带来的。"""
+    try:
+        return shutil.which("pandoc") or __import__("pypandoc").get_pandoc_path()
+    except (ImportError, OSError):
+        sys.exit(
+            "没有找到 pandoc，公式没有转换。请用户安装它，"
+            "或在会话目录的虚拟环境里 pip install pypandoc-binary，再用那里的 python 运行"
+        )
+
+
 def converted(formulas):
     """每个公式在 Word 里的写法；没有的就是 pandoc 不认识。"""
     text = "\n\n".join(f"${formula}$" for formula in formulas)
-    try:
-        made = subprocess.run(["pandoc", "-f", "markdown", "-t", "docx", "-o", "-"], input=text.encode(), capture_output=True)
-    except FileNotFoundError:
-        sys.exit("没有找到 pandoc，公式没有转换。请用户安装它，或在会话目录的虚拟环境里 pip install pypandoc-binary")
+    command = [find_pandoc(), "-f", "markdown", "-t", "docx", "-o", "-"]
+    made = subprocess.run(command, input=text.encode(), capture_output=True)
     if made.returncode:
         sys.exit(f"pandoc 出错: {made.stderr.decode(errors='replace').strip()}")
     with zipfile.ZipFile(io.BytesIO(made.stdout)) as package:

@@ -31,6 +31,7 @@ from xml.dom import minidom
 from xml.parsers.expat import ExpatError
 
 from chart_data import fault_of, read_chart, store_chart
+from notes_page import add_notes
 
 RELATIONSHIPS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships"
 # 每页自己的部件；图片、版式和主题可以由多页共用。
@@ -361,8 +362,6 @@ def faults_of(package, slide, entry):
         fault = fault_of(package.xml(charts[name]), values) if name in charts else "不存在"
         if fault:
             yield f"图表“{name}”{fault}"
-    if "notes" in entry and not notes_of(package, slide)[2]:
-        yield "没有备注页。去掉 notes，生成以后用 python-pptx 添加"
 
 
 def build(template, target, plan_path):
@@ -444,12 +443,14 @@ def fill(package, name, entry):
         set_text(body, entry["notes"].split("\n"))
         package.store(notes, notes_document)
     # 讲稿和同事的批注说的是原来那一份。
-    outdated = ("/comments",) if "notes" in entry else ("/comments", "/notesSlide")
+    outdated = ("/comments",) if body and "notes" in entry else ("/comments", "/notesSlide")
     rels_path, rels, relations = package.relations(name)
     for node, _ in relations:
         if node.getAttribute("Type").endswith(outdated):
             node.parentNode.removeChild(node)
     package.store(rels_path, rels)
+    if "notes" in entry and not body:
+        add_notes(package, name, entry["notes"].split("\n"))
     return kept
 
 

@@ -27,6 +27,18 @@ const WIDTH = 13.333;
 const MARGIN = 0.7;
 const CONTENT = { x: MARGIN, y: 1.75, w: WIDTH - 2 * MARGIN, h: 4.85 };
 
+/** 手机横着存照片，另记下怎么转正：这里按那个记号（1 到 8）转。PowerPoint 先翻后转。 */
+const UPRIGHT = [
+  {},
+  { flipH: true },
+  { rotate: 180 },
+  { flipV: true },
+  { flipH: true, rotate: 270 },
+  { rotate: 90 },
+  { flipH: true, rotate: 90 },
+  { rotate: 270 },
+];
+
 export function createDeck({
   accent = "1F5FA8",
   font = "微软雅黑",
@@ -103,6 +115,9 @@ export function createDeck({
         catAxisLabelFontFace: font,
         catAxisLabelFontSize: 12,
         valAxisHidden: type === "bar",
+        // 柱子从零开始，长短才和数值成比例。
+        ...(type === "bar" && !data.some(({ values }) => values.some((value) => value < 0)) && { valAxisMinVal: 0 }),
+        valAxisLabelFormatCode: format,
         valAxisLabelFontSize: 12,
         valGridLine: { style: type === "bar" ? "none" : "solid", color: "E3E6EB", size: 0.5 },
         showLegend: isPie || data.length > 1,
@@ -191,9 +206,13 @@ export function createDeck({
     picture({ title, path, points = [], ...rest }) {
       const slide = page({ title, ...rest });
       const frame = { x: 4.9, y: CONTENT.y, w: WIDTH - 4.9 - MARGIN, h: CONTENT.h };
-      const { width, height } = sizeOf(path);
-      const sizing = { type: "cover", w: frame.w, h: frame.h };
-      slide.addImage({ path, x: frame.x, y: frame.y, w: width / 100, h: height / 100, sizing, altText: title });
+      const { width, height, orientation = 1 } = sizeOf(path);
+      const turn = UPRIGHT[orientation - 1] ?? {};
+      // 转的是整个框，所以横躺的照片先要一个横躺的框，中心不变。
+      const [w, h] = turn.rotate % 180 === 90 ? [frame.h, frame.w] : [frame.w, frame.h];
+      const [x, y] = [frame.x + (frame.w - w) / 2, frame.y + (frame.h - h) / 2];
+      const sizing = { type: "cover", w, h };
+      slide.addImage({ path, x, y, w: width / 100, h: height / 100, sizing, altText: title, ...turn });
       slide.addText(
         points.map((point) => ({ text: point, options: { breakLine: true, paraSpaceAfter: 12 } })),
         text({

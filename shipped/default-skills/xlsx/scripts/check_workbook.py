@@ -35,7 +35,8 @@ def main(path):
                 formula, result = FORMULA.search(inner), RESULT.search(inner)
                 if formula:
                     formulas.append((number, column, unescape(formula[3] or "")))
-                    uncalculated += not result
+                    # openpyxl 给没有算过的公式留一个空的结果；算出空文字的，类型是 str。
+                    uncalculated += not (result and (result[2] or cell.get("t") == "str"))
                 elif cell.get("t") in ("s", "str", "inlineStr"):
                     value = workbook.value(sheet, number, column) or ""
                     if is_number(value) or DATE.match(value):

@@ -182,7 +182,13 @@ class Shift:
         )
         if not self.is_rows:
             xml = re.sub(r"<((?:\w+:)?autoFilter)\b[^>]*(?<!/)>.*?</\1>", self.filters, xml, flags=re.S)
-        xml = re.sub(r'(\s(?:ref|r1|r2)=")([^"]*)', lambda match: match[1] + self.areas(match[2]), xml)
+        # 筛选的区域跟着数据变长；表格自己的筛选要和表格一样长，由表格决定。
+        grows = self.extends and not re.search(r"<(?:\w+:)?table\b", xml)
+        xml = re.sub(
+            r'(<(?:\w+:)?autoFilter\b[^>]*)?(\s(?:ref|r1|r2)=")([^"]*)',
+            lambda match: (match[1] or "") + match[2] + self.areas(match[3], grows and bool(match[1])),
+            xml,
+        )
         breaks = "rowBreaks" if self.is_rows else "colBreaks"
         xml = re.sub(rf"<((?:\w+:)?{breaks})\b.*?</\1>", self.breaks, xml, flags=re.S)
         xml = re.sub(r"<((?:\w+:)?(?:twoCellAnchor|oneCellAnchor|anchor))\b.*?</\1>", self.anchor, xml, flags=re.S)

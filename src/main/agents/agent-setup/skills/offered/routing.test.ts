@@ -19,6 +19,11 @@ test.each([
   ["agent-collaboration", "让多个 Agent 一起检查", "parallel-task"],
   ["automation", "每天汇总，请设计一个一次性的", undefined],
   ["xlsx", "昨天的 excel 呢", undefined],
+  ["pptx", "做一份初二物理的课件", "presentation-artifact"],
+  ["pptx", "用上周的数据做一份 PPT，不要用模板", "presentation-artifact"],
+  ["pptx-template", "用上周的数据做一份 PPT", undefined],
+  ["pptx-template", "照着学校模板.pptx 做一份家长会的课件", "presentation-artifact"],
+  ["pptx", "照着学校模板.pptx 做一份家长会的课件", undefined],
 ])("%s for %s: %s", (slug, message, reason) =>
   expect(resolveSkillRoutingReason(slug, normalized(message), {})).toBe(reason),
 );

@@ -1,4 +1,5 @@
 /** Which Skills fit a message that names none. */
+import { chineseDeckWords } from "@riziro/shared/decks";
 import type { SkillRoutingRules } from "./routing-rules";
 
 export type SkillRoutingReason =
@@ -24,7 +25,7 @@ interface BuiltinRouting {
 }
 
 const action =
-  /请|帮我|修复|排查|实现|开发|优化|修改|重构|审查|检查|生成|创建|制作|合并|拆分|提取|总结|读取|分析|导出|转换|设计|构建|完善|补充|编写|做|\b(?:fix|debug|implement|build|create|review|refactor|merge|extract|summarize|convert|read|write|design|plan)\b/i;
+  /请|帮我|修复|排查|实现|开发|优化|修改|更新|重构|审查|检查|生成|创建|制作|合并|拆分|提取|总结|读取|分析|导出|转换|设计|构建|完善|补充|编写|做|\b(?:fix|debug|implement|build|create|review|refactor|merge|extract|summarize|convert|read|write|design|plan)\b/i;
 const code =
   /代码|单测|测试用例|回归测试|类型检查|适配器|源码|编译|接口|组件|前端|后端|[\w-]\.(?:tsx?|jsx?|py|rs|go|java|cpp)\b|\b(?:code|bug|adapter|runtime|sdk|api|react|typescript|test|typecheck)\b/i;
 const skillCreation =
@@ -35,7 +36,16 @@ const refusing = (distance: number, things: string) =>
   new RegExp(`(?:不要|不需要|无需|不用).{0,${distance}}(?:${things})`, "i");
 const either = (...patterns: RegExp[]) => new RegExp(patterns.map(({ source }) => source).join("|"), "i");
 
-const slides: BuiltinRouting = { rules: { requiredToolGroups: ["ppt-materials"] } };
+const slides = new RegExp(String.raw`\.pptx\b|\bppt\b|\bpresentation\b|${chineseDeckWords}`, "i");
+const noSlides = either(refusing(5, `PPT|${chineseDeckWords}`), /网页\s*PPT/);
+const slideTools: SkillRoutingRules = { requiredToolGroups: ["ppt-materials"] };
+/** They bring a deck whose looks the new one shall have. */
+const fromTemplate = either(
+  /(?:按照?|照着?|套用?|沿用|参照|仿照|基于|根据|用)[^，。；\n]{0,30}模[板版]|模[板版][^，。；\n]{0,20}\.(?:pptx|potx)\b/,
+  new RegExp(String.raw`(?:照着?|沿用|参照|仿照)[^，。；\n]{0,30}(?:\.(?:pptx|potx)\b|ppt|${chineseDeckWords})`),
+  /\b(?:from|with|using|based on)\b.{0,30}\btemplate\b/,
+);
+const noTemplate = refusing(8, "模[板版]");
 
 const builtin = new Map<string, BuiltinRouting>(
   Object.entries<BuiltinRouting>({
@@ -79,11 +89,15 @@ const builtin = new Map<string, BuiltinRouting>(
       unless: refusing(5, "Excel|电子表格"),
     },
     pptx: {
-      ...slides,
-      intent: ["presentation-artifact", /\.pptx\b|\bppt\b|幻灯片|演示文稿|\bpresentation\b/i],
-      unless: either(refusing(5, "PPT|幻灯片"), /网页\s*PPT/),
+      rules: slideTools,
+      intent: ["presentation-artifact", slides],
+      unless: either(noSlides, new RegExp(`^(?!.*(?:${noTemplate.source})).*(?:${fromTemplate.source})`, "is")),
     },
-    "pptx-template": slides,
+    "pptx-template": {
+      rules: slideTools,
+      intent: ["presentation-artifact", slides, fromTemplate],
+      unless: either(noSlides, noTemplate),
+    },
   }),
 );
 
