@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync } from "node:fs";
 import { request } from "node:http";
 import { connect, createServer, type AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -125,6 +125,32 @@ test("what waits to change files does not begin when that right was taken back w
   const stored = (taskId: string) => readFileSync(join(folder, `tasks/${taskId}.json`), "utf8");
   await vi.waitUntil(() => stored("reads").includes('"running"'));
   expect(stored("writes")).toContain('"cancelled"');
+});
+
+test.each([
+  ["is shut out", "task-service:revoke-client", "CALLER_NOT_PAIRED"],
+  ["may no longer write", "task-service:let-client-write", "CAPABILITY_DENIED"],
+] as const)("a program that %s while its request is on its way gets no task", async (_, channel, code) => {
+  const { port, token, page, folder } = await startService();
+  await page.call("task-service:let-client-write", "脚本", true);
+  const policy = { writeIntent: { paths: ["a"] } };
+  const payload = { taskId: "late", objective: "改", workspaceId: "w", policy, targetAgentId: "riziro" };
+  const body = JSON.stringify({
+    protocolVersion: "1.0",
+    requestId: "late",
+    payload: { ...payload, orchestratorAgentId: "脚本" },
+  });
+  const headers = { authorization: `Bearer ${token}` };
+  const sent = request({ host: "127.0.0.1", port, method: "POST", path: "/v1/tasks", headers });
+  const answer = new Promise<string>((resolve) =>
+    sent.once("response", (response) => void response.toArray().then((parts) => resolve(parts.join("")))),
+  );
+  sent.write(body.slice(0, 20));
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  await page.call(channel, "脚本", false);
+  sent.end(body.slice(20));
+  expect(await answer).toContain(code);
+  expect(existsSync(join(folder, "tasks/late.json"))).toBe(false);
 });
 
 test("a body that never ends is cut off with a word, and thousands of requests are answered", async () => {

@@ -61,7 +61,11 @@ async function open({ maxConcurrency = 1 } = {}) {
       maxConcurrency,
     } as unknown as TaskNode);
 
-  const submit = (taskId: string, policy: object = reading, { by = ann, ...more }: { by?: Caller } & object = {}) =>
+  const submit = (
+    taskId: string,
+    policy: object = reading,
+    { by = ann, byNow = () => by, ...more }: { by?: Caller; byNow?: () => Caller } & object = {},
+  ) =>
     gateway.submitTask(
       {
         protocolVersion: "1.0",
@@ -77,7 +81,7 @@ async function open({ maxConcurrency = 1 } = {}) {
           ...more,
         },
       },
-      by,
+      byNow,
     );
   const states = () => Object.fromEntries(store.list().map(({ request, status }) => [request.taskId, status]));
   return { gateway, store, reporters, cancel, register, submit, states };
@@ -107,6 +111,21 @@ test.each(refusals)("refuses %s, and keeps nothing of it", async (_, policy, mor
   await expect(submit("a", policy, more)).rejects.toThrow(message);
   await store.close();
   expect(readdirSync(folder)).toEqual([]);
+});
+
+test("a task whose client is shut out while it is being stored does not begin", async () => {
+  const { register, submit, states, reporters } = await open();
+  register();
+  let isOut = false;
+  const byNow = () => {
+    if (isOut) throw new Error("revoked");
+    return ann;
+  };
+  const submitted = submit("a", reading, { byNow });
+  await Promise.resolve();
+  isOut = true;
+  await expect(submitted).rejects.toThrow("revoked");
+  expect([states(), reporters.size]).toEqual([{ a: "cancelled" }, 0]);
 });
 
 test("writers of a workspace follow one another, and readers need only a free place", async () => {

@@ -54,7 +54,13 @@ export function createTaskGateway(ports: GatewayPorts) {
     return task;
   }
 
-  async function acceptNewTask({ requestId, payload }: Envelope, caller: Caller): Promise<Task> {
+  function assertMayOrder(caller: Caller, request: Task["request"]): void {
+    assertTaskCapability(caller, { request }, "task.submit");
+    if (isWriting(request)) assertTaskCapability(caller, { request }, WRITING);
+  }
+
+  async function acceptNewTask({ requestId, payload }: Envelope, callerNow: () => Caller): Promise<Task> {
+    const caller = callerNow();
     const source = { type: "request" as const, id: requestId };
     const request = {
       ...payload,
@@ -66,8 +72,7 @@ export function createTaskGateway(ports: GatewayPorts) {
     validateTaskRequest(request);
     const { taskId, targetAgentId } = request;
     if (!nodes.get(targetAgentId)) throw new ProtocolError("AGENT_NOT_FOUND", `节点 ${targetAgentId} 不存在`);
-    assertTaskCapability(caller, { request }, "task.submit");
-    if (isWriting(request)) assertTaskCapability(caller, { request }, WRITING);
+    assertMayOrder(caller, request);
     if (openTasks().filter((task) => ownerOf(task) === caller.agentId).length >= MOST_UNFINISHED) {
       const message = `还有 ${MOST_UNFINISHED} 个任务没有结束，请稍后再提交`;
       throw new ProtocolError("AGENT_BUSY", message, { retryable: true });
@@ -77,7 +82,14 @@ export function createTaskGateway(ports: GatewayPorts) {
     const pairingIds = [caller.pairingId, pairingOf(request.orchestratorAgentId) ?? ""];
     const created: Task = { request, status: "created", createdAt: now, updatedAt: now, runIds: [], pairingIds };
     await store.add(applyTaskTransition(created, "queued", now));
-    take(store.get(taskId)!, caller.agentId);
+    const task = store.get(taskId)!;
+    try {
+      assertMayOrder(callerNow(), request);
+    } catch (error) {
+      cancel(task, caller.agentId);
+      throw error;
+    }
+    take(task, caller.agentId);
     return store.get(taskId)!;
   }
 
@@ -88,8 +100,15 @@ export function createTaskGateway(ports: GatewayPorts) {
     resumeEvents: events.resumeAfter,
     discoverAgents: (capability?: string) => nodes.discover({ status: "online", capability }),
 
-    /** The same request is taken once, however often it is sent. */
-    async submitTask(given: Record<string, unknown>, caller: Caller): Promise<{ task: Task; deduplicated: boolean }> {
+    /**
+     * The same request is taken once, however often it is sent. Until it is, the person can take rights back, so the
+     * caller is looked up anew after each wait.
+     */
+    async submitTask(
+      given: Record<string, unknown>,
+      callerNow: () => Caller,
+    ): Promise<{ task: Task; deduplicated: boolean }> {
+      const caller = callerNow();
       const envelope = validateProtocolEnvelope(given);
       const { requestId, actor } = envelope;
       if (actor.agentId !== caller.agentId) {
@@ -106,7 +125,7 @@ export function createTaskGateway(ports: GatewayPorts) {
       }
       inFlight.add(requestId);
       try {
-        const task = await acceptances.run(caller.agentId, () => acceptNewTask(envelope, caller));
+        const task = await acceptances.run(caller.agentId, () => acceptNewTask(envelope, callerNow));
         return { task, deduplicated: false };
       } finally {
         inFlight.delete(requestId);

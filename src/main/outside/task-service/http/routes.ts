@@ -12,7 +12,8 @@ export interface RoutePorts {
 }
 
 interface Exchange {
-  caller: Caller;
+  /** With the rights that it has by now. Throws when the person has revoked the pairing. */
+  callerNow(): Caller;
   isStillAllowed(): boolean;
   method: string;
   path: string;
@@ -48,33 +49,33 @@ export function createRoutes({ gateway, readArtifactContent }: RoutePorts) {
       payload: { agents: gateway.discoverAgents(query.get("capability") ?? undefined) },
     }),
 
-    "POST tasks": async ({ caller, readBody }) => {
-      const envelope = { ...(await readBody()), actor: { agentId: caller.agentId } };
-      const submitted = await gateway.submitTask(envelope, caller);
+    "POST tasks": async ({ callerNow, readBody }) => {
+      const envelope = { ...(await readBody()), actor: { agentId: callerNow().agentId } };
+      const submitted = await gateway.submitTask(envelope, callerNow);
       return { status: submitted.deduplicated ? 200 : 201, payload: submitted };
     },
-    "GET tasks *": ({ caller }, taskId) => ({ payload: { task: gateway.getTask(caller, taskId) } }),
-    "GET tasks * events": ({ caller, query, response, isStillAllowed }, taskId) => {
-      gateway.getTask(caller, taskId);
-      countStream(caller, response);
+    "GET tasks *": ({ callerNow }, taskId) => ({ payload: { task: gateway.getTask(callerNow(), taskId) } }),
+    "GET tasks * events": ({ callerNow, query, response, isStillAllowed }, taskId) => {
+      gateway.getTask(callerNow(), taskId);
+      countStream(callerNow(), response);
       streamTaskEvents(response, gateway, { taskId, after: query.get("after") ?? "0", isStillAllowed });
       return undefined;
     },
-    "POST tasks * cancel": async ({ caller, readBody }, taskId) => {
+    "POST tasks * cancel": async ({ callerNow, readBody }, taskId) => {
       await readBody();
-      return { payload: { task: gateway.cancelTask(caller, taskId) } };
+      return { payload: { task: gateway.cancelTask(callerNow(), taskId) } };
     },
-    "GET tasks * result": ({ caller }, taskId) => {
-      const result = gateway.getTaskResult(caller, taskId);
+    "GET tasks * result": ({ callerNow }, taskId) => {
+      const result = gateway.getTaskResult(callerNow(), taskId);
       if (!result) throw new ProtocolError("TASK_NOT_FOUND", `任务 ${taskId} 还没有结果`);
       return { payload: { result } };
     },
-    "GET tasks * artifacts": ({ caller }, taskId) => ({
-      payload: { artifacts: gateway.listArtifacts(caller, taskId) },
+    "GET tasks * artifacts": ({ callerNow }, taskId) => ({
+      payload: { artifacts: gateway.listArtifacts(callerNow(), taskId) },
     }),
 
-    "GET artifacts *": async ({ caller, query }, artifactId) => {
-      const artifact = gateway.getArtifact(caller, artifactId);
+    "GET artifacts *": async ({ callerNow, query }, artifactId) => {
+      const artifact = gateway.getArtifact(callerNow(), artifactId);
       if (query.get("content") !== "1") return { payload: { artifact } };
       const read = await readArtifactContent(artifact);
       if (!read) throw new ProtocolError("ARTIFACT_NOT_FOUND", `产物 ${artifactId} 内容不存在`);

@@ -38,15 +38,19 @@ export async function startTaskServer({ port, authenticate, ...ports }: ServerPo
       const [path = "", query] = url.split("?", 2);
       if (method === "GET" && path === "/v1/health") return send(response, 200, { ok: true, time: Date.now() });
       const findCaller = () => findPairedCaller(request, authenticate);
-      const caller = findCaller();
-      if (!caller) throw new ProtocolError("CALLER_NOT_PAIRED", "未配对或配对已撤销：请先完成本地配对");
+      const callerNow = () => {
+        const caller = findCaller();
+        if (!caller) throw new ProtocolError("CALLER_NOT_PAIRED", "未配对或配对已撤销：请先完成本地配对");
+        return caller;
+      };
+      callerNow();
       strangers.trust(request.socket);
       const answered = await route({
         method,
         path,
         response,
         query: new URLSearchParams(query),
-        caller,
+        callerNow,
         isStillAllowed: () => findCaller() !== undefined,
         async readBody() {
           const body = await readJsonBody(request);
