@@ -19,6 +19,8 @@ interface ProxyOptions {
   login?: string;
   /** Host and port where every tunnel ends, whatever was asked for. */
   tunnelsTo?: string;
+  /** As many companies' proxies do for what is not encrypted. */
+  refusesTunnels?: boolean;
 }
 
 /** The address of a server here as one that is elsewhere. */
@@ -26,7 +28,11 @@ export const asElsewhere = (url: string) => url.replace("127.0.0.1", "elsewhere.
 const placeOf = (url: string) =>
   url.replace(/^(http:\/\/)[\w.-]+\.test(?=[:/]|$)/, (_, scheme: string) => `${scheme}127.0.0.1`);
 
-export async function startLoopbackProxy({ login, tunnelsTo }: ProxyOptions = {}): Promise<LoopbackProxy> {
+export async function startLoopbackProxy({
+  login,
+  tunnelsTo,
+  refusesTunnels,
+}: ProxyOptions = {}): Promise<LoopbackProxy> {
   const targets: string[] = [];
   const sockets = new Set<Socket>();
   const expected = login && `Basic ${Buffer.from(login).toString("base64")}`;
@@ -50,6 +56,7 @@ export async function startLoopbackProxy({ login, tunnelsTo }: ProxyOptions = {}
   });
   http.on("connect", (request, socket: Duplex) => {
     if (!isWelcome(request)) return socket.end("HTTP/1.1 407 Proxy Authentication Required\r\n\r\n");
+    if (refusesTunnels) return socket.end("HTTP/1.1 403 Forbidden\r\n\r\n");
     joinTo(request.url ?? "", socket, "HTTP/1.1 200 OK\r\n\r\n");
   });
 

@@ -15,11 +15,12 @@ import type { AddressInfo } from "node:net";
 import { pipeline, type Duplex } from "node:stream";
 import type { ProxyLogin } from "@riziro/desktop";
 import { createStrangers, isSameSecret } from "@riziro/desktop/network";
-import { readFirstWords } from "./first-words";
+import { readFirstWords, TLS_HANDSHAKE } from "./first-words";
 import {
   authorizationFor,
   bare,
   basicAuthorization,
+  isTunnelRefused,
   placeOf,
   takesWholeAddresses,
   type Route,
@@ -30,9 +31,9 @@ import {
 interface GuardProxyPorts {
   /** Somebody came without the login. Resolves when our browsers know it again. */
   logInAgain(): Promise<void>;
-  routeTo(target: Target): Promise<Route>;
+  routeTo(target: Target, isEncrypted: boolean): Promise<Route>;
   checkRequest(target: Target, address: string, headers: IncomingHttpHeaders): void;
-  connect(route: Route, target: Target): Promise<Duplex>;
+  connect(route: Route, target: Target, isEncrypted: boolean): Promise<Duplex>;
   /** Judges who is at the end of a tunnel. */
   checkSite(route: Route, target: Target): Promise<void>;
   /** The person's proxy wants another login than the one that it got. */
@@ -62,8 +63,8 @@ export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProx
   const agent = new Agent({ keepAlive: true });
   agent.createConnection = ({ host, port }, connected) => {
     const target = { host: host!, port: Number(port) };
-    routeTo(target)
-      .then((route) => connect(route, target))
+    routeTo(target, false)
+      .then((route) => connect(route, target, false))
       .then(
         (socket) => connected!(null, socket),
         (error: Error) => connected!(error, undefined as never),
@@ -120,29 +121,37 @@ export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProx
       return void answer.writeHead(404, { "content-length": 0 }).end();
     }
     checkRequest(target, url.href, asked.headers);
-    const route = await routeTo(target);
-    const { proxy } = route;
-    const way =
-      proxy && takesWholeAddresses(proxy)
-        ? { ...placeOf(proxy), path: url.href, headers: authorizationFor(proxy) }
-        : { ...target, path: url.pathname + url.search, agent };
-    const onward = request({
-      ...way,
-      method: asked.method,
-      headers: { ...passedOn(asked), host: url.host, ...("headers" in way && way.headers) },
-    });
-    onward.on("response", (given) => {
-      if (given.statusCode === PROXY_LOGIN_NEEDED) {
-        // The browser would take it for a demand of ours.
-        loginRefused(route, target);
-        return void onward.destroy(new Error("no login"));
-      }
-      answer.writeHead(given.statusCode!, given.statusMessage, passedOn(given));
-      pipeline(given, answer, () => {});
-    });
-    onward.on("error", () => asked.socket.destroy());
-    answer.on("close", () => onward.destroy());
-    asked.pipe(onward);
+    const route = await routeTo(target, false);
+    const { proxy, addresses } = route;
+    const straight = { ...target, path: url.pathname + url.search, agent };
+    const byName = proxy &&
+      takesWholeAddresses(proxy) && { ...placeOf(proxy), path: url.href, headers: authorizationFor(proxy) };
+    if (byName && addresses.length === 0) send(byName);
+    else send(straight, byName);
+
+    function send(way: typeof straight | Exclude<typeof byName, false | undefined>, otherwise?: typeof byName): void {
+      const onward = request({
+        ...way,
+        method: asked.method,
+        headers: { ...passedOn(asked), host: url!.host, ...("headers" in way && way.headers) },
+      });
+      onward.on("response", (given) => {
+        if (given.statusCode === PROXY_LOGIN_NEEDED) {
+          // The browser would take it for a demand of ours.
+          loginRefused(route, target);
+          return void onward.destroy(new Error("no login"));
+        }
+        answer.writeHead(given.statusCode!, given.statusMessage, passedOn(given));
+        pipeline(given, answer, () => {});
+      });
+      onward.on("error", (error) => {
+        if (otherwise && isTunnelRefused(error)) send(otherwise);
+        else asked.socket.destroy();
+      });
+      answer.on("close", () => onward.destroy());
+      // Not before there is a way, so that another one can be tried.
+      onward.once("socket", () => asked.pipe(onward));
+    }
   }
 
   async function openTunnel(authority: string, socket: Duplex, head: Buffer): Promise<void> {
@@ -151,17 +160,20 @@ export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProx
     const target = { host: bare(url.hostname), port: Number(url.port || 80) };
     const check = tunnelCheckFor(target);
     const welcome = () => socket.write("HTTP/1.1 200 OK\r\n\r\n");
+    // Web sockets come this way without encryption, too.
+    const isHeard = check !== undefined || (target.port !== 443 && (await routeTo(target, true)).proxy !== undefined);
     let first = head;
-    if (check) {
+    if (isHeard) {
       welcome();
       first = await readFirstWords(socket, head);
-      await check(first);
+      await check?.(first);
     }
-    const route = await routeTo(target);
-    await checkSite(route, target);
-    const onward = await connect(route, target);
+    const isEncrypted = !isHeard || first[0] === TLS_HANDSHAKE;
+    const route = await routeTo(target, isEncrypted);
+    if (isEncrypted) await checkSite(route, target);
+    const onward = await connect(route, target, isEncrypted);
     keep(onward);
-    if (!check) welcome();
+    if (!isHeard) welcome();
     if (first.length > 0) onward.write(first);
     pipeline(socket, onward, socket, () => {});
   }

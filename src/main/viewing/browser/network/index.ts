@@ -1,5 +1,6 @@
 /** All that pages load goes through a proxy of ours, which decides where it may lead. */
 import type { IncomingHttpHeaders } from "node:http";
+import { isIP } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
 import type { SchemeRoute, WebPage, WebPageOptions } from "@riziro/desktop";
 import { createHttpClient, explainFailure, type HttpClient } from "@riziro/desktop/network";
@@ -82,20 +83,26 @@ export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
     if (failures.size > MOST_FAILURES) failures.delete(failures.keys().next().value!);
   }
 
-  async function routeTo({ host, port }: Target): Promise<Route> {
+  /** Whether this machine knows the names of the web. Behind a proxy it need not. */
+  let findsNames = false;
+
+  async function routeTo({ host, port }: Target, isEncrypted = true): Promise<Route> {
     if (previews.serves(host)) return { proxy: new URL(`http://${previews.proxyAddress}`), addresses: [] };
     if (isLocalOrPrivateHost(host)) {
       if (isOwnPort(port)) throw new Error("受管浏览器不能访问 Riziro 自己的服务。");
       return { addresses: await addressesOf(host) };
     }
     const proxy = await currentProxy();
-    // Behind a proxy this machine need not know the name.
-    const found = addressesOf(host).catch(() => (proxy ? undefined : []));
-    const addresses = await (proxy ? Promise.race([found, pause(NAME_PATIENCE_MS, undefined, { ref: false })]) : found);
+    // Where names are known, a site could hide from us what its name means to the proxy.
+    const isNeeded = !proxy || (!isEncrypted && findsNames);
+    const found = addressesOf(host).catch(() => (isNeeded ? [] : undefined));
+    const patience = () => pause(NAME_PATIENCE_MS, undefined, { ref: false });
+    const addresses = await (isNeeded ? found : Promise.race([found, patience()]));
     if (addresses?.length === 0) throw new Error("受管浏览器无法确认目标网站的公网地址，请稍后重试。");
     if (addresses?.some(({ address }) => isLocalOrPrivateHost(address))) {
       throw new Error("受管浏览器拒绝访问解析到本机或私网的地址。");
     }
+    findsNames ||= addresses !== undefined && isIP(host) === 0;
     return { proxy: proxy === undefined ? undefined : new URL(proxy), addresses: addresses ?? [] };
   }
 
@@ -111,24 +118,24 @@ export function createWebNetwork(ports: WebNetworkPorts): WebNetwork {
 
   const proxyPorts = {
     logInAgain,
-    routeTo: (target: Target) =>
+    routeTo: (target: Target, isEncrypted: boolean) =>
       noting(target, async () => {
         const place = placeName(target);
         failures.delete(place);
         if (!isLocalOrPrivateHost(target.host)) {
           if (!(await outsideAccess.mayReach(place))) throw new Error(notFromLocalFile);
         } else if (!localAccess.isOpen(place)) throw new Error(notFromPublic);
-        return routeTo(target);
+        return routeTo(target, isEncrypted);
       }),
     checkRequest(target: Target, address: string, headers: IncomingHttpHeaders) {
       if (!isLocalOrPrivateHost(target.host) || localAccess.mayAsk(placeName(target), address, headers)) return;
       failed(placeName(target), notFromPublic);
       throw new Error(notFromPublic);
     },
-    connect: (route: Route, target: Target) =>
+    connect: (route: Route, target: Target, isEncrypted: boolean) =>
       noting(
         target,
-        () => connectAlong(route, target),
+        () => connectAlong(route, target, isEncrypted),
         (error) => explained(error, route, target),
       ),
     loginRefused(route: Route, target: Target) {

@@ -5,6 +5,7 @@ import { request as secureRequest } from "node:https";
 import { connect, isIP, type LookupFunction } from "node:net";
 import type { Duplex } from "node:stream";
 import type { ProxyLogin } from "@riziro/desktop";
+import { messageOf } from "@riziro/shared";
 
 export interface Target {
   host: string;
@@ -17,9 +18,16 @@ export interface Route {
   addresses: readonly LookupAddress[];
 }
 
-export function connectAlong({ proxy, addresses }: Route, target: Target): Promise<Duplex> {
+/**
+ * At the end of an encrypted connection somebody proves to have the name. An unencrypted one leads to the address that was
+ * checked: to the proxy, the same name can mean the machine on which it runs.
+ */
+export function connectAlong({ proxy, addresses }: Route, target: Target, isEncrypted = true): Promise<Duplex> {
   if (!proxy) return connectTo(addresses, target);
-  return takesWholeAddresses(proxy) ? openTunnel(proxy, target) : connectThroughSocks(proxy, target);
+  // Fewer proxies reach those of the newer kind.
+  const checked = isEncrypted ? undefined : (addresses.find(({ family }) => family === 4) ?? addresses[0]);
+  const goal = { ...target, ...(checked && { host: checked.address }) };
+  return takesWholeAddresses(proxy) ? openTunnel(proxy, goal) : connectThroughSocks(proxy, goal);
 }
 
 function connectTo(addresses: readonly LookupAddress[], { host, port }: Target): Promise<Duplex> {
@@ -73,6 +81,9 @@ function openTunnel(proxy: URL, { host, port }: Target): Promise<Duplex> {
 
 /** As the HTTP client of the desktop names it. */
 export const proxyRefusal = (status = 0) => new Error(`Proxy refuses (${status})`);
+
+/** Some proxies only open tunnels for encrypted connections. */
+export const isTunnelRefused = (error: unknown) => /^Proxy refuses \((?!407)/.test(messageOf(error));
 
 /** HTTP's proxies do; those of SOCKS only join connections. */
 export const takesWholeAddresses = (proxy: URL) => proxy.protocol !== "socks5:";

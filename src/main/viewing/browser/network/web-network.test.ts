@@ -120,6 +120,41 @@ test.each(["http", "socks5"])("what is public goes through the person's %s proxy
   expect(questions).toBe(1);
 });
 
+test.each(["http", "socks5"])("the person's %s proxy gets the address that was checked for a name", async (scheme) => {
+  const proxy = await startLoopbackProxy({ tunnelsTo: `127.0.0.1:${port}` });
+  ends.push(proxy.close);
+  const { load, network } = await browse("https://a.example/", {
+    proxyAddress: async () => `${scheme}://${proxy.address}`,
+    async findAddresses(host) {
+      if (host.startsWith("hidden")) throw new Error("ENOTFOUND");
+      return [{ address: "1.2.3.4", family: 4 }];
+    },
+  });
+  expect(await load("http://a.example:81/x", false)).toBe("a.example:81/x");
+  const { proxyAddress, proxyLogin: login } = await network.proxy();
+  const dispatcher = new ProxyAgent({
+    uri: `http://${login.username}:${login.password}@${proxyAddress}`,
+    proxyTunnel: true,
+  });
+  ends.push(() => dispatcher.destroy());
+  // As a web socket does.
+  expect(await (await request("http://b.example:82/y", { dispatcher })).body.text()).toBe("b.example:82/y");
+  expect(proxy.targets).toEqual(["1.2.3.4:81", "1.2.3.4:82"]);
+  // To the proxy, this name could mean our machine.
+  await expect(load("http://hidden.example/", false)).rejects.toThrow();
+  expect(network.whyRefused("http://hidden.example/")).toContain("无法确认目标网站的公网地址");
+});
+
+test("a proxy that opens no tunnel to a site without encryption gets its name", async () => {
+  const proxy = await startLoopbackProxy({ refusesTunnels: true });
+  ends.push(proxy.close);
+  const { load } = await browse("https://a.example/", {
+    proxyAddress: async () => `http://${proxy.address}`,
+    findAddresses: async () => [{ address: "1.2.3.4", family: 4 }],
+  });
+  expect(await load(`http://a.test:${port}/x`, false)).toBe(`a.test:${port}/x`);
+});
+
 test("a worker that no page answers for reaches this machine only from here", async () => {
   const { load } = await browse("http://localhost:1/");
   const place = `http://127.0.0.1:${port}`;
