@@ -204,6 +204,13 @@ function struckOldWorkbook(): Buffer {
 
 /** The library finds its way through a file whose table of positions is no longer true. */
 const edited = (pdf: Buffer, from: string, to: string) => Buffer.from(pdf.toString().replace(from, to));
+/** As browsers print Chinese: the font says of its letters that they are parts of letters. */
+const printed = edited(
+  edited(pdfWith("居民食用", "-"), "/Encoding /UniGB-UCS2-H", "/Encoding /UniGB-UCS2-H /ToUnicode 8 0 R"),
+  "BT /F 12 Tf 50 750 Td <002d> Tj ET",
+  `begincmap 1 begincodespacerange <0000> <ffff> endcodespacerange
+    4 beginbfchar <5c45> <5c45> <6c11> <2ea0> <98df> <2edd> <7528> <2f64> endbfchar endcmap`,
+);
 const field = (entries: string) => `<< /Subtype /Widget /Rect [0 0 9 9] ${entries} >>`;
 const form = edited(
   edited(pdfWith("申请表"), "/Type /Catalog", "/Type /Catalog /AcroForm << /Fields [5 0 R] >>"),
@@ -233,6 +240,7 @@ test.each<[string, string | Uint8Array, string]>([
   ["cut.log", Buffer.from("长".repeat(40)).subarray(0, -1), `${"长".repeat(39)}\ufffd`],
   [".gitignore", "dist", "dist"],
   ["a.pdf", pdfWith("第一页", "第二页"), "第一页\n\n第二页"],
+  ["printed.pdf", printed, "居民食用"],
   ["a.docx", word, "甲 & 乙\n左\t右"],
   [
     "a.xlsx",

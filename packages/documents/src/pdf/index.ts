@@ -1,6 +1,7 @@
 import { createRequire } from "node:module";
 import { dirname } from "node:path";
 import { PDF_WITHOUT_TEXT } from "@riziro/shared/failures";
+import { withWholeLetters } from "@riziro/shared/text-search";
 import { formValues, type FormField } from "./form-values";
 import { GARBLED_MARK, judgePages, type TextRun } from "./garbled-text";
 import { withRaisedRuns } from "./raised-runs";
@@ -51,8 +52,9 @@ async function readPages(bytes: Uint8Array): Promise<Page[]> {
     for (let number = 1; number <= document.numPages; number++) {
       const page = await document.getPage(number);
       const { items } = await page.getTextContent();
+      const texts = items.flatMap((item) => ("str" in item ? [{ ...item, str: withWholeLetters(item.str) }] : []));
       pages.push({
-        runs: withRaisedRuns(items.filter((item) => "str" in item)),
+        runs: withRaisedRuns(texts),
         formValues: info.IsAcroFormPresent ? formValues((await page.getAnnotations()) as FormField[]) : [],
       });
     }

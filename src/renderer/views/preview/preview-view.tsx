@@ -1,7 +1,7 @@
 import type { FileAccess } from "@riziro/shared/messages";
+import type { FindOptions } from "@riziro/shared/text-search";
 import { createContext, use, useEffect, type ReactNode } from "react";
 import { createPortal } from "react-dom";
-import type { FindOptions } from "./find/find-matches";
 
 /** Where the text that is meant stands, counted from 1. Each time it is asked for it is another object. */
 export interface MeantLine {
@@ -33,10 +33,13 @@ export function PreviewTools({ children }: { children: ReactNode }): ReactNode {
   return place && createPortal(children, place);
 }
 
-/** Searches a whole document of which a view draws only the part in sight. */
+/** Searches a whole document of which a view may draw only the part in sight. */
 export interface PreviewFinder {
-  /** Marks every place, and answers how many there are. The first step leads to where the reader is. */
-  find(query: string, options: FindOptions): Promise<number>;
+  /**
+   * Marks every place, and answers how many there are, or undefined while nobody can know that. The first step leads to
+   * where the reader is.
+   */
+  find(query: string, options: FindOptions): Promise<number | undefined>;
   /** Goes to the next place or back to the one before, and answers its index. */
   step(direction: "next" | "previous"): Promise<number | undefined>;
   clear(): void;

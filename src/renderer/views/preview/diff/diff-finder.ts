@@ -1,6 +1,6 @@
 import type { CodeViewHandle } from "@pierre/diffs/react";
+import type { FindOptions } from "@riziro/shared/text-search";
 import type { PreviewFinder } from "../preview-view";
-import type { FindOptions } from "../find/find-matches";
 
 const QUIET_MS = 60;
 

@@ -1,11 +1,11 @@
 import { i18n } from "@pierre/diffs";
 import { CodeView, WorkerPoolContextProvider, type CodeViewItem, type CodeViewReactOptions } from "@pierre/diffs/react";
 import DiffWorker from "@pierre/diffs/worker/worker.js?worker";
+import type { FindOptions } from "@riziro/shared/text-search";
 import { useMemo, useState } from "react";
 import { flushSync } from "react-dom";
 import { useIsDark } from "../../../timeline/code/page-theme";
 import { StatusNotice } from "../../../ui/status-notice";
-import type { FindOptions } from "../find/find-matches";
 import { usePreviewFinder } from "../preview-view";
 import { createDiffFinder } from "./diff-finder";
 import "./keep-rows";

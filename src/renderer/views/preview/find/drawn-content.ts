@@ -1,44 +1,36 @@
-import type { PreviewFinder } from "../preview-view";
-import { clearFindMatches, highlightFindMatches, markActiveFindMatch, setActiveFindMatch } from "./find-matches";
+import { drawnBlocks, partsAt, type DrawnBlock } from "../../../lib/drawn-text";
+import { createMarks, isContent } from "./marks";
+import type { PlaceInView, ViewText } from "./view-text";
 
 const QUIET_MS = 150;
+/** What a view shows while it reads its file. */
+const BUSY = "[aria-busy=true], [aria-label=正在加载]";
 
-/** Searches content that is drawn whole. */
-export function drawnContent(container: HTMLElement): PreviewFinder {
-  let marks: HTMLElement[] = [];
-  let active = -1;
-  let sought: unknown[] = [];
+/** The text of content that is drawn whole. */
+export function drawnContent(container: HTMLElement): ViewText {
+  const marks = createMarks();
+  let marked: readonly PlaceInView[] = [];
+  let blocks: readonly DrawnBlock[] = [];
   let observer: MutationObserver | undefined;
   return {
-    takesPatterns: true,
-    async find(query, options) {
-      marks = highlightFindMatches(container, query, options);
-      // Content that has changed is searched again, and the reader is still at the same match.
-      const isSame = sought[0] === query && sought[1] === options;
-      sought = [query, options];
-      active = isSame ? Math.min(active, marks.length - 1) : -1;
-      markActiveFindMatch(marks, active);
+    read() {
+      // Marks break texts into pieces, and the content may have changed around them.
+      marks.clear();
+      blocks = rootsIn(container).flatMap((root) => drawnBlocks(root, isContent));
       // The marks themselves are no news.
       observer?.takeRecords();
-      return marks.length;
+      return blocks.length === 0 && container.querySelector(BUSY) ? undefined : blocks.map(({ text }) => text);
     },
-    async step(direction) {
-      if (marks.length === 0) return undefined;
-      const { top } = container.getBoundingClientRect();
-      const shown = Math.max(
-        marks.findIndex((mark) => mark.getBoundingClientRect().bottom >= top),
-        0,
-      );
-      const next = active < 0 ? shown : active + (direction === "next" ? 1 : -1);
-      active = (next + marks.length) % marks.length;
-      setActiveFindMatch(marks, active);
-      return active;
-    },
-    clear() {
-      clearFindMatches(container);
-      marks = [];
-      sought = [];
+    mark(places, active, isLed) {
+      if (places !== marked) marks.show(places.map(({ part, from, to }) => partsAt(blocks[part]!, [from, to])));
+      marked = places;
+      marks.activate(active, isLed);
       observer?.takeRecords();
+    },
+    nearest() {
+      const { top } = container.getBoundingClientRect();
+      const first = marks.indexWhere((mark) => mark.getBoundingClientRect().bottom >= top);
+      return Math.max(first, 0);
     },
     watch(changed) {
       let timer: number | undefined;
@@ -53,4 +45,9 @@ export function drawnContent(container: HTMLElement): PreviewFinder {
       };
     },
   };
+}
+
+function rootsIn(container: HTMLElement | ShadowRoot): (HTMLElement | ShadowRoot)[] {
+  const inner = [...container.querySelectorAll("*")].flatMap(({ shadowRoot }) => shadowRoot ?? []);
+  return [container, ...inner.flatMap(rootsIn)];
 }

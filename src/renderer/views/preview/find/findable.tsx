@@ -3,6 +3,7 @@ import { useShortcut } from "../../../state/keys";
 import { PreviewFinderPlace, type PreviewFinder } from "../preview-view";
 import { drawnContent } from "./drawn-content";
 import { PreviewFindBar } from "./preview-find-bar";
+import { finderIn } from "./view-text";
 
 /** Content with a find bar over it. `isActive`: the key for it means this content, wherever the focus is. */
 export function Findable({ isActive, children }: { isActive: boolean; children: ReactNode }) {
@@ -11,7 +12,10 @@ export function Findable({ isActive, children }: { isActive: boolean; children: 
   const [isOpen, setIsOpen] = useState(false);
   const [hasFocus, setHasFocus] = useState(false);
   const area = useRef<HTMLDivElement>(null);
-  const setContent = useCallback((element: HTMLDivElement | null) => setDrawn(element && drawnContent(element)), []);
+  const setContent = useCallback(
+    (element: HTMLDivElement | null) => setDrawn(element && finderIn(drawnContent(element))),
+    [],
+  );
   const finder = offered ?? drawn;
 
   function open(): void {

@@ -1,8 +1,8 @@
+import type { FindOptions } from "@riziro/shared/text-search";
 import { CaseSensitive, Regex, WholeWord } from "lucide-react";
 import { useEffect, useState } from "react";
 import { FindBar } from "../../../ui/find-bar";
 import type { PreviewFinder } from "../preview-view";
-import type { FindOptions } from "./find-matches";
 
 /** Long texts are searched once whoever types has paused. */
 const PAUSE_MS = 80;
@@ -13,18 +13,42 @@ const toggles = [
 ] as const;
 const names = { previous: "上一个", next: "下一个", close: "关闭查找" };
 
+/** To which question it is one, and where the reader is among what was found. */
+interface Answer {
+  finder: PreviewFinder;
+  query: string;
+  options: FindOptions;
+  count: number;
+  active: number;
+}
+
+function statusOf(found: Answer | undefined): string {
+  if (!found) return "…";
+  return found.count > 0 ? `${found.active + 1}/${found.count}` : "无结果";
+}
+
 export function PreviewFindBar({ finder, onClose }: { finder: PreviewFinder; onClose(): void }) {
   const [query, setQuery] = useState("");
   const [options, setOptions] = useState<FindOptions>({ caseSensitive: false, wholeWord: false, regex: false });
-  const [{ count, active }, setFound] = useState({ count: 0, active: 0 });
+  const [answer, setAnswer] = useState<Answer>();
+  const isAnswered = answer?.finder === finder && answer.query === query && answer.options === options;
+  const found = isAnswered ? answer : undefined;
 
   useEffect(() => {
     let isCurrent = true;
+    let hasAnswered = false;
     async function search(isNew: boolean): Promise<void> {
       const count = await finder.find(query, options);
-      const active = isNew && count > 0 ? await finder.step("next") : undefined;
-      if (isCurrent)
-        setFound((before) => ({ count, active: active ?? Math.min(before.active, Math.max(count - 1, 0)) }));
+      if (!isCurrent || count === undefined) return;
+      // What was still being read has brought its first places.
+      const isFirst = isNew || !hasAnswered;
+      hasAnswered = true;
+      const active = isFirst && count > 0 ? await finder.step("next") : undefined;
+      if (!isCurrent) return;
+      setAnswer((before) => {
+        const kept = Math.min(before?.active ?? 0, Math.max(count - 1, 0));
+        return { finder, query, options, count, active: active ?? kept };
+      });
     }
     const timer = setTimeout(() => void search(true), PAUSE_MS);
     const endWatch = finder.watch?.(() => void search(false));
@@ -38,7 +62,7 @@ export function PreviewFindBar({ finder, onClose }: { finder: PreviewFinder; onC
 
   async function step(direction: "next" | "previous"): Promise<void> {
     const next = await finder.step(direction);
-    if (next !== undefined) setFound({ count, active: next });
+    if (next !== undefined) setAnswer((now) => now && { ...now, active: next });
   }
   return (
     <div
@@ -52,14 +76,14 @@ export function PreviewFindBar({ finder, onClose }: { finder: PreviewFinder; onC
         names={names}
         query={query}
         onChange={setQuery}
-        status={count > 0 ? `${active + 1}/${count}` : "无结果"}
+        status={statusOf(found)}
         toggles={(finder.takesPatterns ? toggles : toggles.slice(0, 1)).map(({ option, label, Icon }) => ({
           label,
           icon: <Icon />,
           isOn: options[option],
           onToggle: () => setOptions({ ...options, [option]: !options[option] }),
         }))}
-        canStep={count > 0}
+        canStep={found !== undefined && found.count > 0}
         onStep={(direction) => void step(direction)}
         onClose={onClose}
       />

@@ -97,7 +97,8 @@ const finderInSource = (showSource: () => void): PreviewFinder => ({
   takesPatterns: true,
   async find(query) {
     if (query) showSource();
-    return 0;
+    // The source answers.
+    return undefined;
   },
   step: async () => undefined,
   clear: () => {},

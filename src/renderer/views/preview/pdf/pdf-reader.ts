@@ -1,13 +1,13 @@
 /** The library draws, and its own viewer keeps only the pages near the reader drawn, with text that can be selected. */
 import { GlobalWorkerOptions, getDocument, type PDFDocumentLoadingTask, type PDFDocumentProxy } from "pdfjs-dist";
-import drawerAddress from "pdfjs-dist/build/pdf.renderer.min.mjs?url";
 import parserAddress from "pdfjs-dist/build/pdf.worker.min.mjs?url";
 import { EventBus, PDFLinkService, PDFViewer, RenderingStates } from "pdfjs-dist/web/pdf_viewer.mjs";
-import { createPdfFinder, TextFinder } from "./pdf-finder";
+import { finderIn } from "../find/view-text";
+import { createPageTexts } from "./page-texts";
 import "./pdf-reader.css";
+import { giveWholeLetters } from "./whole-letters";
 
 GlobalWorkerOptions.workerSrc = parserAddress;
-GlobalWorkerOptions.rendererSrc = drawerAddress;
 
 export interface OutlineEntry {
   title: string;
@@ -47,17 +47,12 @@ export function createPdfReader(container: HTMLDivElement, events: PdfReaderEven
   const end = new AbortController();
   const eventBus = new EventBus();
   const links = new PDFLinkService({ eventBus });
-  const findController = new TextFinder({
-    eventBus,
-    linkService: links,
-    delay: 0,
-    updateMatchesCountOnProgress: false,
-  });
+  const texts = createPageTexts(eventBus, links);
   const viewer = new PDFViewer({
     container,
     eventBus,
     linkService: links,
-    findController,
+    findController: texts.marks,
     // @ts-expect-error The library's types leave it out.
     abortSignal: end.signal,
     l10n: silentLanguage,
@@ -124,7 +119,7 @@ export function createPdfReader(container: HTMLDivElement, events: PdfReaderEven
   );
 
   return {
-    finder: createPdfFinder(eventBus, findController),
+    finder: finderIn(texts.text),
     /** The host offers the library's tables and fonts beside each file. A newer document takes the older one's place. */
     async open(address: string): Promise<void> {
       const previous = task;
@@ -145,9 +140,11 @@ export function createPdfReader(container: HTMLDivElement, events: PdfReaderEven
       const place = pdf && { scale: viewer.currentScaleValue, top: container.scrollTop, left: container.scrollLeft };
       const isReady = new Promise<void>((resolve) => eventBus.on("pagesinit", () => resolve(), { once: true }));
       pdf = opened;
+      giveWholeLetters(opened);
       viewer.setDocument(opened);
       links.setDocument(opened);
       await isReady;
+      texts.setDocument(opened);
       viewer.currentScaleValue = place?.scale ?? FIT;
       if (place) container.scrollTo(place.left, place.top);
       // A dead one never answers.

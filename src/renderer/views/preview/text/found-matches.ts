@@ -1,8 +1,7 @@
 /** Marks what the search has found in a text of any length: only the matches in view are drawn. */
 import { StateEffect, StateField, type EditorState, type Extension } from "@codemirror/state";
 import { Decoration, EditorView, ViewPlugin, type DecorationSet, type ViewUpdate } from "@codemirror/view";
-import { buildFindPattern } from "../find/find-matches";
-import type { PreviewFinder } from "../preview-view";
+import { piecesOf, type ViewText } from "../find/view-text";
 
 const QUIET_MS = 150;
 
@@ -72,36 +71,30 @@ const told = EditorView.updateListener.of(({ view, docChanged }) => {
 
 export const foundMatches: Extension = [found, drawn, told];
 
-export function finderIn(view: EditorView): PreviewFinder {
-  function activate(index: number): void {
-    const { places } = view.state.field(found);
-    view.dispatch({
-      effects: [show.of({ places, active: index }), EditorView.scrollIntoView(places[index]![0], { y: "center" })],
-    });
-  }
+export function textIn(view: EditorView): ViewText {
+  /** Where each piece begins that was given away. */
+  let starts: number[] = [];
   return {
-    takesPatterns: true,
-    async find(query, options) {
-      const pattern = buildFindPattern(query, options);
-      const places = [...(pattern ? view.state.doc.toString().matchAll(pattern) : [])].flatMap(
-        ({ index, 0: { length } }) => (length > 0 ? [[index, index + length] as const] : []),
-      );
-      view.dispatch({ effects: show.of({ places, active: -1 }) });
-      return places.length;
+    *read() {
+      starts = [];
+      let start = 0;
+      for (const piece of piecesOf(view.state.doc.toString())) {
+        starts.push(start);
+        start += piece.length;
+        yield piece;
+      }
     },
-    async step(direction) {
-      const state = view.state.field(found);
-      const { places, active } = state;
-      if (places.length === 0) return undefined;
-      const shown = firstFrom(state, view.lineBlockAtHeight(view.scrollDOM.scrollTop).from);
-      const next = active < 0 ? shown : active + (direction === "next" ? 1 : -1);
-      const index = (next + places.length) % places.length;
-      activate(index);
-      return index;
+    mark(found, active, isLed) {
+      const places = found.map(({ part, from, to }) => [starts[part]! + from, starts[part]! + to] as const);
+      const place = isLed ? places[active] : undefined;
+      view.dispatch({
+        effects: [
+          show.of({ places, active }),
+          ...(place ? [EditorView.scrollIntoView(place[0], { y: "center" })] : []),
+        ],
+      });
     },
-    clear() {
-      view.dispatch({ effects: show.of(nothing) });
-    },
+    nearest: () => firstFrom(view.state.field(found), view.lineBlockAtHeight(view.scrollDOM.scrollTop).from),
     watch(changed) {
       const timer = { id: 0 };
       const later = () => {

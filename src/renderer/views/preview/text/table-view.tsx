@@ -1,8 +1,11 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
-import { useMemo, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
-import { PreviewTools, type PreviewViewProps } from "../preview-view";
+import { finderIn } from "../find/view-text";
+import { PreviewTools, usePreviewFinder, type PreviewFinder, type PreviewViewProps } from "../preview-view";
+import { FoundText } from "./found-text";
 import { readTable, type WrittenTable } from "./parse-table";
+import { createTableText, placesInCell, type FoundInTable } from "./table-text";
 import { TextContent } from "./text-content";
 import { TextEditor } from "./text-editor";
 
@@ -59,7 +62,7 @@ export function Table({ text, separator }: { text: string; separator: string }) 
     estimateSize: () => ROW_HEIGHT,
     overscan: 12,
   });
-  const cellAt = (row: number, column: number) => table.row(row)[column]?.slice(0, LONGEST_DRAWN);
+  const cellAt = (row: number, column: number) => table.row(row)[column]?.slice(0, LONGEST_DRAWN) ?? "";
   const numberWidth = (String(table.rowCount).length + 4) * LETTER_WIDTH;
   const columns = useVirtualizer({
     horizontal: true,
@@ -69,6 +72,15 @@ export function Table({ text, separator }: { text: string; separator: string }) 
     paddingStart: numberWidth,
     overscan: 4,
   });
+  const [found, setFound] = useState<FoundInTable>({ places: [], active: -1 });
+  const leadTo = useEffectEvent((row: number, column: number) => {
+    shown.scrollToIndex(row, { align: "center" });
+    columns.scrollToIndex(column);
+  });
+  const firstRow = useEffectEvent(() => shown.getVirtualItemForOffset(frame.current!.scrollTop)?.index ?? 0);
+  const [finder, setFinder] = useState<PreviewFinder | null>(null);
+  useEffect(() => setFinder(finderIn(createTableText(table, { show: setFound, leadTo, firstRow }))), [table]);
+  usePreviewFinder(finder);
   return (
     <div
       ref={frame}
@@ -107,7 +119,7 @@ export function Table({ text, separator }: { text: string; separator: string }) 
                 style={{ left, width: size }}
                 className="absolute truncate border-r border-border px-2 leading-7"
               >
-                {cellAt(index, column)}
+                <FoundText text={cellAt(index, column)} places={placesInCell(table, found, index, column)} />
               </span>
             ))}
           </div>

@@ -12,8 +12,9 @@ import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "re
 import type { ReadingPlace, ScrolledText } from "../../../lib/reading-place";
 import { grammarOfFile } from "../../../timeline/code/languages";
 import { useIsDark } from "../../../timeline/code/page-theme";
+import { finderIn } from "../find/view-text";
 import { usePreviewFinder, type MeantLine, type PreviewFinder } from "../preview-view";
-import { finderIn, foundMatches } from "./found-matches";
+import { foundMatches, textIn } from "./found-matches";
 import { changesBetween } from "./replace-text";
 import "./text-editor.css";
 import { createUndoHistory } from "./undo-history";
@@ -85,7 +86,7 @@ export function TextEditor({ name, text, basedOn, line, readingPlace, isReadOnly
   useEffect(() => {
     const view = create(place.current!);
     setMounted(view);
-    setFinder(finderIn(view));
+    setFinder(finderIn(textIn(view)));
     return () => view.destroy();
   }, []);
   usePreviewFinder(finder);

@@ -1,0 +1,72 @@
+import type { TextPlace } from "@riziro/shared/text-search";
+
+/** A paragraph, a cell or another block: what a person reads as one text, over however many nodes it lies. */
+export interface DrawnBlock {
+  readonly text: string;
+  readonly nodes: readonly { readonly node: Text; readonly start: number }[];
+}
+
+/** In the order of the page. `isRead` says of the element around a text whether that is content. */
+export function drawnBlocks(root: Node, isRead: (around: Element) => boolean): DrawnBlock[] {
+  const blocks: DrawnBlock[] = [];
+  const around = new Map<Element, { isRead: boolean; block: Element }>();
+  function placeOf(element: Element): { isRead: boolean; block: Element } {
+    let place = around.get(element);
+    if (!place) around.set(element, (place = { isRead: isRead(element), block: blockAround(element) }));
+    return place;
+  }
+  let block: Element | undefined;
+  let nodes: { node: Text; start: number }[] = [];
+  let text = "";
+  function end(): void {
+    if (text.trim()) blocks.push({ text, nodes });
+    [nodes, text] = [[], ""];
+  }
+  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT, (node) =>
+    node instanceof Text || node instanceof HTMLBRElement ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_SKIP,
+  );
+  for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+    if (!(node instanceof Text)) {
+      text += "\n";
+      continue;
+    }
+    const element = node.parentElement;
+    if (!element || !node.data) continue;
+    const place = placeOf(element);
+    if (!place.isRead) continue;
+    if (place.block !== block) end();
+    block = place.block;
+    nodes.push({ node, start: text.length });
+    text += node.data;
+  }
+  end();
+  return blocks;
+}
+
+/** What has no way to be drawn of its own is inline, too. */
+const FLOWS_ALONG = /^(inline|ruby|contents|$)/;
+
+function blockAround(element: Element): Element {
+  let block = element;
+  while (block.parentElement && FLOWS_ALONG.test(getComputedStyle(block).display)) block = block.parentElement;
+  return block;
+}
+
+/** The part of each node that a place of the block covers. */
+export function partsAt({ nodes }: DrawnBlock, [from, to]: TextPlace): { node: Text; from: number; to: number }[] {
+  const parts = [];
+  for (const { node, start } of nodes) {
+    if (start >= to) break;
+    const part = { node, from: Math.max(from - start, 0), to: Math.min(to - start, node.length) };
+    if (part.from < part.to) parts.push(part);
+  }
+  return parts;
+}
+
+export function rangeAt(block: DrawnBlock, place: TextPlace): Range {
+  const parts = partsAt(block, place);
+  const range = new Range();
+  range.setStart(parts[0]!.node, parts[0]!.from);
+  range.setEnd(parts.at(-1)!.node, parts.at(-1)!.to);
+  return range;
+}

@@ -1,0 +1,94 @@
+import { createFinder, type FindOptions } from "@riziro/shared/text-search";
+import type { PreviewFinder } from "../preview-view";
+
+/** A place in one of the parts of a view's text. */
+export interface PlaceInView {
+  readonly part: number;
+  readonly from: number;
+  readonly to: number;
+}
+
+/** What a view shows, as text. It may draw only a part of that. */
+export interface ViewText {
+  /** Pages, cells or paragraphs: nothing is found over the end of one. Undefined while the view still reads its file. */
+  read(): Iterable<string> | AsyncIterable<string> | undefined;
+  /** Marks these places, and no others. The reader is led to the active one only when they have asked for it. */
+  mark(places: readonly PlaceInView[], active: number, isLed: boolean): void;
+  /** The first of the places that the reader has not gone past. */
+  nearest(places: readonly PlaceInView[]): number;
+  /** Calls back when the text has become another one. Returns the end of it. */
+  watch?(changed: () => void): () => void;
+}
+
+/** So long a search goes on before the window has its turn. */
+const TURN_MS = 12;
+
+/** Searches a view through its text: what is equal, how it is counted and where it goes on is the same for all. */
+export function finderIn(view: ViewText): PreviewFinder {
+  let places: readonly PlaceInView[] = [];
+  let active = -1;
+  let sought: { query: string; options: FindOptions } | undefined;
+
+  async function search(
+    query: string,
+    options: FindOptions,
+    isCurrent: () => boolean,
+  ): Promise<typeof places | undefined> {
+    const findIn = createFinder(query, options);
+    if (!findIn) return [];
+    const parts = view.read();
+    if (!parts) return undefined;
+    const found: PlaceInView[] = [];
+    let part = 0;
+    let turn = performance.now();
+    for await (const text of parts) {
+      for (const [from, to] of findIn(text)) found.push({ part, from, to });
+      part += 1;
+      if (performance.now() - turn < TURN_MS) continue;
+      await new Promise((resolve) => setTimeout(resolve));
+      if (!isCurrent()) return undefined;
+      turn = performance.now();
+    }
+    return isCurrent() ? found : undefined;
+  }
+
+  return {
+    takesPatterns: true,
+    async find(query, options) {
+      const asked = { query, options };
+      const isSame = sought?.query === query && sought.options === options;
+      sought = asked;
+      const found = await search(query, options, () => sought === asked);
+      if (!found) return undefined;
+      places = found;
+      // Where only the text has changed, the reader is still at the same place.
+      active = isSame ? Math.min(active, places.length - 1) : -1;
+      view.mark(places, active, false);
+      return places.length;
+    },
+    async step(direction) {
+      if (places.length === 0) return undefined;
+      const next = active < 0 ? view.nearest(places) : active + (direction === "next" ? 1 : -1);
+      active = (next + places.length) % places.length;
+      view.mark(places, active, true);
+      return active;
+    },
+    clear() {
+      sought = undefined;
+      places = [];
+      active = -1;
+      view.mark(places, active, false);
+    },
+    ...(view.watch && { watch: (changed) => view.watch!(changed) }),
+  };
+}
+
+/** For a text without an end to its parts: pieces of whole lines, so that none takes long. */
+export function* piecesOf(text: string): Generator<string> {
+  for (let start = 0; start < text.length;) {
+    const end = start + LONGEST_PIECE < text.length ? text.indexOf("\n", start + LONGEST_PIECE) + 1 : 0;
+    yield text.slice(start, end || undefined);
+    start = end || text.length;
+  }
+}
+const LONGEST_PIECE = 30_000;
