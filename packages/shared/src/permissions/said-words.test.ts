@@ -2,12 +2,13 @@ import { expect, test } from "vitest";
 import { isReply, meaningOf, type Meaning } from "./said-words";
 
 const said: Readonly<Record<Meaning, string>> = {
-  yes: "可以|嗯，可以|好的，继续|没问题，开始吧|好的好的|就这么办|ＯＫ！|允許|go ahead|[强]|👌👌|都可以|你定|那就执行吧，谢谢|冇问题|no problem",
+  yes: "可以|嗯，可以|好的，继续|没问题，开始吧|好的好的|就这么办|ＯＫ！|允許|go ahead|[强]|👌👌|都可以|你定|那就执行吧，谢谢|冇问题|no problem|可以压缩|我看行|收到，可以",
   always: "总是允许|以后都允许|允许，不用再问了",
   no: "不|不行|算了，不用做了|不要再做了|不可以的|别别别|no thanks|Don’t do it|👎|不OK",
   wait: "等一下|先别，等一下|先别动，我看看|待会儿再说",
-  unclear: "|嗯？|可以？|可以吗|行不行|嗯……|对了，|行了|可以🤔|1|可以，不，算了|不是不可以|应该可以|可以压缩|中",
-  wish: "可以，但是不要动 b|1. 先备份 old|好的，另外把标题改成红色|不要删|这会影响线上吗？|帮我查一下明天的天气|可以，把 b 留下，执行吧",
+  unclear:
+    "|嗯？|可以？|可以吗|行不行|嗯……|对了，|行了|可以🤔|1|可以，不，算了|不是不可以|应该可以|干嘛的|不太明白|删除|咋",
+  wish: "可以，但是不要动 b|1. 先备份 old|好的，另外把标题改成红色|不要删|这会影响线上吗？|帮我查一下明天的天气|可以，把 b 留下，执行吧|成绩单也做一份|支持导出|取消按钮放左边",
 };
 
 test.each(Object.entries(said).flatMap(([meaning, texts]) => texts.split("|").map((text) => [text, meaning])))(
@@ -25,4 +26,8 @@ test.each([
   ["别删 old，改名就好了", true],
   ["行首加空格", false],
   ["停车场的页面也改掉", false],
+  ["成绩单也做一份", false],
+  ["多余的空格删掉", false],
+  ["支持导出", false],
+  ["执行吧，不过加个超时", true],
 ])("%j speaks to a request: %s", (text, speaks) => expect(isReply(text)).toBe(speaks));
