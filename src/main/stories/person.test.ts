@@ -1,5 +1,5 @@
 /** A chat or a phone speaks for the person: no window of the session is needed, and all of them see what is said. */
-import type { ApprovalEvent } from "@riziro/shared/messages";
+import type { ApprovalEvent, PermissionRequest } from "@riziro/shared/messages";
 import { permissionChoices } from "@riziro/shared/permissions";
 import { expect, test, vi } from "vitest";
 import { askedCommand } from "../../../tools/testing/asked-command";
@@ -25,10 +25,10 @@ test("a turn is sent, reined in, answered and stopped from outside, and the firs
   await person.send({ sessionId, userMessage: "建两个文件" });
   await expect(person.send({ sessionId, userMessage: "再来" })).rejects.toThrow("上一条消息仍在处理中");
 
-  const first = await until(() => person.pendingRequests().permissions[0]);
+  const first = await until(() => person.pendingRequests()[0] as PermissionRequest | undefined);
   const [, always] = permissionChoices(first);
   expect(always).toMatchObject({ label: "本次会话总是允许" });
-  person.answerPermission({ ...first, ...always! });
+  person.answer({ ...first, ...always! });
   await expect(
     page.call("agent:permission:respond", { ...first, behavior: "deny", alwaysAllow: false }),
   ).rejects.toThrow("这个请求已经结束，无需再回答");

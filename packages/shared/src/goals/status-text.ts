@@ -1,4 +1,6 @@
 /** A goal's state in words, the same in every view. */
+import type { PersonRequest, RequestKind } from "../messages";
+import { requestsInSight } from "../permissions/requests-on-wire";
 import { meaningOf } from "../permissions/said-words";
 import { draftInWords } from "../quotes";
 import { shortened } from "../shortened";
@@ -90,14 +92,20 @@ export const goalGoesOnAt = (goal: AgentGoal | null | undefined): number | undef
 export const isPursued = ({ status, waiting, idleCheckin }: AgentGoal): boolean =>
   status === "stopping" || (status === "active" && waiting !== "plan_mode" && !idleCheckin?.paused);
 
-/** `pending`: how many questions and permission requests of its session wait for the person. */
-export function goalStatusText(goal: AgentGoal, pending: { askUser: number; permission: number }, now: number): string {
+const awaited: Readonly<Record<RequestKind, string>> = {
+  question: "等待你的回答",
+  permission: "等待审批",
+  plan: "等待审批",
+};
+
+/** `pending`: what its session waits for the person to answer. */
+export function goalStatusText(goal: AgentGoal, pending: readonly PersonRequest[], now: number): string {
   const { status, retry, idleCheckin } = goal;
   const label = GOAL_STATUS_LABELS[status];
   const until = (time: number) => durationText(Math.max(0, time - now));
   if (status === "active") {
-    if (pending.askUser > 0) return "等待你的回答";
-    if (pending.permission > 0) return "等待审批";
+    const [asked] = requestsInSight(pending);
+    if (asked) return awaited[asked.request.kind];
     if (goal.waiting === "plan_mode") return "计划模式中，切换为可执行模式后自动继续";
     if (goal.waiting === "children") return "等待子会话完成";
     if (goal.activeRunId) return label;

@@ -1,14 +1,11 @@
 import type { AgentRuntime } from "../sessions";
 import { push, request } from "./row";
-import type { PendingRequests } from "./types/agent-request";
+import type { AnswerTo, PendingRequests, RequestIds } from "./types/agent-request";
 import type {
   AgentJoinRequest,
   AgentSendRequest,
   AgentStreamEnvelope,
-  AskUserResponse,
-  ExitPlanModeResponse,
   KillProcessRequest,
-  PermissionResponse,
   ReasoningCapability,
   RestoredStream,
   SessionProcess,
@@ -42,11 +39,13 @@ export const agentRunMessages = {
     .servedByCore("session-submission")
     .as("queueAgentMessage"),
 
-  "agent:permission:respond": request<[response: PermissionResponse], void>()
+  "agent:permission:respond": request<[response: RequestIds & AnswerTo["permission"]], void>()
     .servedByCore("session")
     .as("respondPermission"),
-  "agent:ask-user:respond": request<[response: AskUserResponse], void>().servedByCore("session").as("respondAskUser"),
-  "agent:exit-plan-mode:respond": request<[response: ExitPlanModeResponse], void>()
+  "agent:ask-user:respond": request<[response: RequestIds & AnswerTo["question"]], void>()
+    .servedByCore("session")
+    .as("respondAskUser"),
+  "agent:exit-plan-mode:respond": request<[response: RequestIds & AnswerTo["plan"]], void>()
     .servedByCore("session-plan")
     .as("respondExitPlanMode"),
   "agent:update-session-permission-mode": request<

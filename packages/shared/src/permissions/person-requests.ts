@@ -1,9 +1,8 @@
 /** All that a person can say to a request, in the same words wherever they are asked: on a page, a phone or in a chat. */
 import type {
-  ExitPlanModeResponse,
-  PendingRequests,
+  AnswerTo,
   PermissionRequest,
-  PermissionResponse,
+  PersonAnswer,
   PersonRequest,
   RequestKind,
   RequestOf,
@@ -11,11 +10,8 @@ import type {
 } from "../messages";
 import { plainTextOf } from "../plain-text";
 import { spelledOut } from "./requested-call";
-import { requestsIn } from "./requests-on-wire";
 
-interface PermissionChoice extends Pick<PermissionResponse, "behavior" | "alwaysAllow"> {
-  label: string;
-}
+type PermissionChoice = AnswerTo["permission"] & { label: string };
 
 export const permissionChoices = ({ alwaysAllows }: Pick<PermissionRequest, "alwaysAllows">): PermissionChoice[] => [
   { label: "拒绝", behavior: "deny", alwaysAllow: false },
@@ -23,7 +19,7 @@ export const permissionChoices = ({ alwaysAllows }: Pick<PermissionRequest, "alw
   { label: "允许", behavior: "allow", alwaysAllow: false },
 ];
 
-interface PlanChoice extends Pick<ExitPlanModeResponse, "action"> {
+interface PlanChoice extends Pick<AnswerTo["plan"], "action"> {
   label: string;
   description: string;
 }
@@ -60,6 +56,12 @@ export const byKind =
   (request: PersonRequest, ...rest: Arguments): Answer =>
     (rows[request.kind] as (request: PersonRequest, ...rest: Arguments) => Answer)(request, ...rest);
 
+/** An answer in the form of its request. */
+export const answerTo = <Kind extends RequestKind>(request: RequestOf<Kind>, answer: AnswerTo[Kind]): PersonAnswer => {
+  const { kind, requestId, sessionId, runId } = request;
+  return { kind, requestId, sessionId, runId, ...answer } as PersonAnswer;
+};
+
 const noticeOf = byKind<readonly [title: string, what: string]>({
   permission: ({ description }) => ["Agent 需要确认", spelledOut(description)],
   question: ({ questions }) => ["Agent 等待你的回答", plainTextOf(questions[0]?.question ?? "")],
@@ -73,5 +75,5 @@ export function noticeOfRequest(request: PersonRequest, sessionTitle = "未命�
 }
 
 /** The sessions whose agents wait for the person. */
-export const waitingSessions = (pending: PendingRequests): ReadonlySet<string> =>
-  new Set(requestsIn(pending).map(({ sessionId }) => sessionId));
+export const waitingSessions = (requests: readonly PersonRequest[]): ReadonlySet<string> =>
+  new Set(requests.map(({ sessionId }) => sessionId));

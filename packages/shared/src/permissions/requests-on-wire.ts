@@ -1,7 +1,8 @@
-/** How pages, phones and Cores call what an agent asks the person. Elsewhere it is asked, and settled. */
+/** How pages, phones and Cores call what an agent asks the person. Elsewhere it is asked, answered and settled. */
 import type {
   ApprovalEvent,
   PendingRequests,
+  PersonAnswer,
   PersonRequest,
   PlanModeEvent,
   RequestEvent,
@@ -14,13 +15,30 @@ interface Names {
   asked: RequestEventOnWire["type"];
   settled: RequestEventOnWire["type"];
   listed: keyof PendingRequests;
+  /** The message that answers it. */
+  answer: "agent:permission:respond" | "agent:ask-user:respond" | "agent:exit-plan-mode:respond";
 }
 
-/** The first kind comes first wherever several wait. */
+/** The first kind stands above the others wherever several wait. */
 const names: Readonly<Record<RequestKind, Names>> = {
-  permission: { asked: "permission_request", settled: "permission_resolved", listed: "permissions" },
-  question: { asked: "ask_user_request", settled: "ask_user_resolved", listed: "askUsers" },
-  plan: { asked: "exit_plan_mode_request", settled: "exit_plan_mode_resolved", listed: "exitPlans" },
+  permission: {
+    asked: "permission_request",
+    settled: "permission_resolved",
+    listed: "permissions",
+    answer: "agent:permission:respond",
+  },
+  question: {
+    asked: "ask_user_request",
+    settled: "ask_user_resolved",
+    listed: "askUsers",
+    answer: "agent:ask-user:respond",
+  },
+  plan: {
+    asked: "exit_plan_mode_request",
+    settled: "exit_plan_mode_resolved",
+    listed: "exitPlans",
+    answer: "agent:exit-plan-mode:respond",
+  },
 };
 const kinds = Object.keys(names) as RequestKind[];
 
@@ -52,3 +70,13 @@ export const asPending = (requests: readonly PersonRequest[]): PendingRequests =
   Object.fromEntries(
     kinds.map((kind) => [names[kind].listed, requests.filter((request) => request.kind === kind)]),
   ) as unknown as PendingRequests;
+
+/** The message, and what it carries. */
+export const answerOnWire = ({ kind, ...answer }: PersonAnswer) => ({ name: names[kind].answer, answer });
+
+/** What stands before the person: the oldest request of each kind, and how many wait behind it. */
+export const requestsInSight = (requests: readonly PersonRequest[]): { request: PersonRequest; waiting: number }[] =>
+  kinds.flatMap((kind) => {
+    const [request, ...others] = requests.filter((each) => each.kind === kind);
+    return request ? [{ request, waiting: others.length }] : [];
+  });

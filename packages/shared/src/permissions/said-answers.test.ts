@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { answerIn, saidToConsent, saidToPermission, saidToPlan } from "./said-answers";
+import { answerIn, isAnswer, saidToConsent, saidToPermission, saidToPlan } from "./said-answers";
 
 test.each([
   ["好的，继续", "allow once", "approve_edit"],
@@ -53,5 +53,8 @@ test.each([
   ["嗯？", undefined],
 ])("%j agrees to a notice: %s", (text, behavior) => {
   const options = [{ label: "知道了，可以使用" }, { label: "不用浏览器" }];
-  expect(saidToConsent({ question: "可以吗？", options, multiSelect: false }, text)?.behavior).toBe(behavior);
+  const question = { question: "可以吗？", options, multiSelect: false, isConsent: true };
+  expect(saidToConsent(question, text)?.behavior).toBe(behavior);
+  // Whoever has not agreed or refused is asked back, and is not told that this was an answer.
+  expect(isAnswer(question, text)).toBe(behavior !== undefined);
 });

@@ -1,21 +1,14 @@
 /** What somebody's own words make of a request, wherever they answer it. */
-import type {
-  AskUserResponse,
-  ExitPlanModeResponse,
-  PermissionRequest,
-  PermissionResponse,
-  PersonRequest,
-  UserQuestion,
-} from "../messages";
+import type { AnswerTo, PermissionRequest, PersonAnswer, UserQuestion } from "../messages";
 import { plainTextOf } from "../plain-text";
-import { answerToQuestion, byKind } from "./person-requests";
+import { answerTo, answerToQuestion, byKind } from "./person-requests";
 import { spelledOut } from "./requested-call";
 import { meaningOf } from "./said-words";
 
-interface SaidToPermission extends Pick<PermissionResponse, "behavior" | "alwaysAllow"> {
+type SaidToPermission = AnswerTo["permission"] & {
   /** They have said what to do instead, which the agent has to read. */
   isWish: boolean;
-}
+};
 
 /** For who has said neither yes nor no, nor what they want. The request waits on. */
 export const ASKED_BACK =
@@ -33,7 +26,7 @@ export function saidToPermission(
 }
 
 /** Words alone never give an agent every right. */
-export function saidToPlan(text: string): Pick<ExitPlanModeResponse, "action" | "feedback"> | undefined {
+export function saidToPlan(text: string): AnswerTo["plan"] | undefined {
   const said = saidToPermission({}, text);
   if (!said) return undefined;
   if (said.isWish) return { action: "feedback", feedback: text };
@@ -73,6 +66,10 @@ export function optionsIn(question: UserQuestion, text: string): string[] {
   return found.length === parts.length && (multiSelect || found.length === 1) ? found : [];
 }
 
+/** Not when it neither agrees nor refuses where that is asked. */
+export const isAnswer = (question: UserQuestion, text: string): boolean =>
+  text.trim() !== "" && (!question.isConsent || saidToConsent(question, text) !== undefined);
+
 export function answerIn(question: UserQuestion, text: string): string {
   const selected = optionsIn(question, text);
   return answerToQuestion(question, selected, selected.length > 0 ? "" : text);
@@ -81,7 +78,6 @@ export function answerIn(question: UserQuestion, text: string): string {
 /** "确定取消订单吗？": there "可以，取消吧" agrees, and "取消" alone may mean the order or the question. */
 const ENDINGS = /取消|放弃|停止|终止|中止|拒绝/g;
 
-/** To a question that asks for a yes, which is its first option. */
 export function saidToConsent(question: UserQuestion, answer: string): SaidToPermission | undefined {
   const place = question.options.findIndex(({ label }) => label === optionsIn(question, answer)[0]);
   if (place < 0) {
@@ -94,13 +90,6 @@ export function saidToConsent(question: UserQuestion, answer: string): SaidToPer
   return { behavior: place === 0 ? "allow" : "deny", alwaysAllow: false, isWish: false };
 }
 
-/** Takes answers from the person. */
-export interface AnswerTaker {
-  answerPermission(answer: PermissionResponse): unknown;
-  answerQuestions(answer: AskUserResponse): unknown;
-  answerPlan(answer: ExitPlanModeResponse): unknown;
-}
-
 interface SaidAnswer {
   /** Something goes on because of it that the agent has asked leave for. */
   isYes: boolean;
@@ -108,10 +97,8 @@ interface SaidAnswer {
   isWish: boolean;
   /** For who has said it, in a few words. */
   outcome: string;
-  give(taker: AnswerTaker): unknown;
+  answer: PersonAnswer;
 }
-
-const idsOf = ({ requestId, sessionId, runId }: PersonRequest) => ({ requestId, sessionId, runId });
 
 /**
  * What somebody's words answer. `before`: what they have said to the questions before this one. Undefined when it is neither
@@ -128,19 +115,20 @@ export const saidTo = byKind<SaidAnswer | undefined, [text: string, before?: rea
       isYes,
       isWish,
       outcome: `${decision}：${spelledOut(request.description)}`,
-      give: (taker) => taker.answerPermission({ ...idsOf(request), ...answer }),
+      answer: answerTo(request, answer),
     };
   },
   question(request, text, before = []) {
-    if (!text.trim()) return undefined;
     const { questions } = request;
-    const answers = [...before, answerIn(questions[before.length]!, text)];
+    const question = questions[before.length]!;
+    if (!isAnswer(question, text)) return undefined;
+    const answers = [...before, answerIn(question, text)];
     const given = questions.map(({ question }, place) => [question, answers[place] ?? ""] as const);
     return {
-      isYes: false,
+      isYes: question.isConsent === true && saidToConsent(question, text)?.behavior === "allow",
       isWish: false,
       outcome: "✅ 已回答",
-      give: (taker) => taker.answerQuestions({ ...idsOf(request), answers: Object.fromEntries(given) }),
+      answer: answerTo(request, { answers: Object.fromEntries(given) }),
     };
   },
   plan(request, text) {
@@ -151,7 +139,7 @@ export const saidTo = byKind<SaidAnswer | undefined, [text: string, before?: rea
       isYes,
       isWish: false,
       outcome: isYes ? "✅ 已批准计划，开始执行" : said.feedback ? "✅ 已转告修改意见" : "🚫 已拒绝计划",
-      give: (taker) => taker.answerPlan({ ...idsOf(request), ...said }),
+      answer: answerTo(request, said),
     };
   },
 });

@@ -224,7 +224,7 @@ test("lines that ask, whatever was allowed before", async () => {
   symlinkSync("../../elsewhere", join(cwd, "deep/link"));
   for (const command of harmless) {
     const { outcome, ids, decision } = await run("auto").call("Bash", { command });
-    if (outcome === "ask") approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow: true });
+    if (outcome === "ask") approvals.answer({ kind: "permission", ...ids, behavior: "allow", alwaysAllow: true });
     await decision;
     expect.soft((await run("auto").call("Bash", { command })).outcome, command).toBe("allow");
   }

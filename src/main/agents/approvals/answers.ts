@@ -1,20 +1,25 @@
 /** What is said to the calls that wait, by the person or by the agent that has handed on the work. */
 import { isRecord } from "@riziro/shared";
-import type { PendingRequests, RequestKind, RequestOf } from "@riziro/shared/messages";
-import { asPending, REFUSED_BY_PERSON } from "@riziro/shared/permissions";
-import type { AnswersOfPerson, AskedRequest, ParentAnswer, ParentAnswerOutcome } from "./interface";
+import type {
+  AnswerTo,
+  PersonAnswer,
+  PersonRequest,
+  RequestIds,
+  RequestKind,
+  RequestOf,
+} from "@riziro/shared/messages";
+import { REFUSED_BY_PERSON } from "@riziro/shared/permissions";
+import type { ParentAnswer, ParentAnswerOutcome } from "./interface";
 import { allow, type GuardedRun } from "./run-guard";
 import { refuse } from "./waiting-calls";
 
-const requestsOf = (run: GuardedRun) => run.waiting.list();
-
-export const pendingRequestsOf = (runs: Iterable<GuardedRun>): PendingRequests =>
-  structuredClone(asPending([...runs].flatMap(requestsOf)));
+export const requestsOf = (runs: Iterable<GuardedRun>): PersonRequest[] =>
+  structuredClone([...runs].flatMap((run) => run.waiting.list()));
 
 function askedIn<Kind extends RequestKind>(runs: Iterable<GuardedRun>, kind: Kind, asked: unknown) {
   const { requestId, sessionId, runId } = isRecord(asked) ? asked : {};
   for (const run of runs) {
-    const request = requestsOf(run).find((waiting) => waiting.kind === kind && waiting.requestId === requestId);
+    const request = run.waiting.list().find((waiting) => waiting.kind === kind && waiting.requestId === requestId);
     if (request?.sessionId === sessionId && request?.runId === runId)
       return { run, request: request as RequestOf<Kind> };
   }
@@ -25,7 +30,7 @@ function askedIn<Kind extends RequestKind>(runs: Iterable<GuardedRun>, kind: Kin
 export function answerAsParent(
   runs: ReadonlySet<GuardedRun>,
   parentSessionId: string,
-  asked: AskedRequest,
+  asked: RequestIds,
   answer: ParentAnswer,
 ): ParentAnswerOutcome {
   const gone = { answered: false, note: "这个请求已经结束，无需再回答" };
@@ -71,37 +76,33 @@ export function answerAsParent(
   return { answered: true };
 }
 
-export function createAnswersOfPerson(runs: Iterable<GuardedRun>): AnswersOfPerson {
-  function answered<Kind extends RequestKind>(kind: Kind, response: unknown) {
-    const found = askedIn(runs, kind, response);
-    if (!found) throw new Error("这个请求已经结束，无需再回答");
-    return found;
-  }
+/** What it may hold comes from pages, phones and chats. */
+const answered: {
+  readonly [Kind in RequestKind]: (run: GuardedRun, request: RequestOf<Kind>, answer: AnswerTo[Kind]) => void;
+} = {
+  permission(run, request, { behavior, alwaysAllow }) {
+    if (behavior === "allow") run.permit(request, alwaysAllow === true);
+    else run.waiting.settle(request.requestId, refuse(REFUSED_BY_PERSON));
+  },
 
-  return {
-    answerPermission(response) {
-      const { run, request } = answered("permission", response);
-      if (response.behavior === "allow") run.permit(request, response.alwaysAllow === true);
-      else run.waiting.settle(request.requestId, refuse(REFUSED_BY_PERSON));
-    },
+  question(run, request, { answers }) {
+    if (!isRecord(answers) || !Object.values(answers).every((answer) => typeof answer === "string")) {
+      throw new Error("回答的格式无效");
+    }
+    run.waiting.settle(request.requestId, allow({ ...request.toolInput, answers }));
+  },
 
-    answerQuestions(response) {
-      const { run, request } = answered("question", response);
-      const { answers } = response;
-      if (!isRecord(answers) || !Object.values(answers).every((answer) => typeof answer === "string")) {
-        throw new Error("回答的格式无效");
-      }
-      run.waiting.settle(request.requestId, allow({ ...request.toolInput, answers }));
-    },
+  plan(run, request, { action, feedback }) {
+    if (action === "approve_auto") return run.approvePlan(request, "bypassPermissions");
+    if (action === "approve_edit") return run.approvePlan(request, "auto");
+    const wish = (typeof feedback === "string" && feedback.trim()) || "用户要求修改计划";
+    const reason = action === "deny" ? "用户拒绝了计划" : action === "feedback" ? wish : "未知操作";
+    run.waiting.settle(request.requestId, refuse(reason));
+  },
+};
 
-    answerPlan(response) {
-      const { run, request } = answered("plan", response);
-      const { action, feedback } = response;
-      if (action === "approve_auto") return run.approvePlan(request, "bypassPermissions");
-      if (action === "approve_edit") return run.approvePlan(request, "auto");
-      const wish = (typeof feedback === "string" && feedback.trim()) || "用户要求修改计划";
-      const reason = action === "deny" ? "用户拒绝了计划" : action === "feedback" ? wish : "未知操作";
-      run.waiting.settle(request.requestId, refuse(reason));
-    },
-  };
+export function answerAsPerson(runs: Iterable<GuardedRun>, answer: PersonAnswer): void {
+  const found = askedIn(runs, answer.kind, answer);
+  if (!found) throw new Error("这个请求已经结束，无需再回答");
+  answered[answer.kind](found.run, found.request as never, answer as never);
 }

@@ -9,7 +9,7 @@
  * (`kept-files.ts`).
  */
 import type { ApprovalListener, ApprovalPorts, Approvals, KnownFiles, ToolNotice } from "./interface";
-import { answerAsParent, createAnswersOfPerson, pendingRequestsOf } from "./answers";
+import { answerAsParent, answerAsPerson, requestsOf } from "./answers";
 import { createRunGuard, type GuardedRun } from "./run-guard";
 
 export type * from "./interface";
@@ -37,7 +37,7 @@ export function createApprovals(ports: ApprovalPorts): Approvals {
   }
 
   return {
-    ...createAnswersOfPerson(runs),
+    answer: (answer) => answerAsPerson(runs, answer),
     follow(listener) {
       listeners.add(listener);
       return () => void listeners.delete(listener);
@@ -65,7 +65,7 @@ export function createApprovals(ports: ApprovalPorts): Approvals {
         close: () => close(run),
       };
     },
-    pendingRequests: () => pendingRequestsOf(runs),
+    pendingRequests: () => requestsOf(runs),
     askPerson: async (sessionId, question, signal) =>
       [...runs].findLast((run) => run.sessionId === sessionId)?.askPerson(question, signal),
     answerAsParent: (...answer) => answerAsParent(runs, ...answer),

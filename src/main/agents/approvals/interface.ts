@@ -3,11 +3,9 @@ import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type {
   AgentFileChange,
   ApprovalEvent,
-  AskUserResponse,
-  ExitPlanModeResponse,
-  PendingRequests,
-  PermissionRequest,
-  PermissionResponse,
+  PersonAnswer,
+  PersonRequest,
+  RequestIds,
   UserQuestion,
 } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
@@ -94,9 +92,6 @@ export interface RunGuard {
   close(): void;
 }
 
-/** As its answer has to name it. */
-export type AskedRequest = Pick<PermissionRequest, "requestId" | "sessionId" | "runId">;
-
 export type ParentAnswer =
   | { answers: Record<string, string> }
   /** `feedback` is for a plan that is sent back. */
@@ -108,20 +103,16 @@ export interface ParentAnswerOutcome {
   note?: string;
 }
 
-/** The first answer counts. One that is not taken is thrown, so that nobody takes the request off the screen for it. */
-export interface AnswersOfPerson {
-  answerPermission(response: PermissionResponse): void;
-  answerQuestions(response: AskUserResponse): void;
-  answerPlan(response: ExitPlanModeResponse): void;
-}
-
-export interface Approvals extends AnswersOfPerson {
+export interface Approvals {
+  /** The first answer counts. One that is not taken is thrown, so that nobody takes the request off the screen for it. */
+  answer(answer: PersonAnswer): void;
   /** Until then no file is deleted unasked. */
   connectCaptures(files: KnownFiles): void;
   addNotice(notice: ToolNotice): void;
   /** Tells the pages at once when the run begins in plan mode. */
   guard(run: RunToGuard): RunGuard;
-  pendingRequests(): PendingRequests;
+  /** Of all sessions, in the order of asking. */
+  pendingRequests(): PersonRequest[];
   /**
    * What a call that goes on already has met, and nobody can answer for the person. Undefined when the session's agent does
    * not work here, and when it is over without their answer.
@@ -132,7 +123,7 @@ export interface Approvals extends AnswersOfPerson {
   /**
    * An agent answers for a session that it has handed work to. It can allow only what it may do itself without asking.
    */
-  answerAsParent(parentSessionId: string, asked: AskedRequest, answer: ParentAnswer): ParentAnswerOutcome;
+  answerAsParent(parentSessionId: string, asked: RequestIds, answer: ParentAnswer): ParentAnswerOutcome;
   /** The session is deleted: its requests are refused. */
   forgetSession(sessionId: string): void;
 }

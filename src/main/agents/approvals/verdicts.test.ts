@@ -294,11 +294,11 @@ test("who allows that some files go is asked again when more would go, and not w
   for (const name of ["甲", "乙"]) fileAt(pdf(name));
   const { decision, ids } = await run("auto").call("Bash", { command: "rm 下载/*.pdf" });
   const allow = (requestId: string) =>
-    approvals.answerPermission({ ...ids, requestId, behavior: "allow", alwaysAllow: false });
+    approvals.answer({ kind: "permission", ...ids, requestId, behavior: "allow", alwaysAllow: false });
 
   fileAt(pdf("丙"));
   allow(ids.requestId);
-  const requests = () => approvals.pendingRequests().permissions;
+  const requests = () => approvals.pendingRequests();
   await expect.poll(requests).toMatchObject([{ warning: expect.stringMatching(/^删除 3 个你的文件：/) as string }]);
   rmSync(pdf("甲"));
   allow(requests()[0]!.requestId);
@@ -313,7 +313,7 @@ test("an agent clears away its own passing files, and no older ones", async () =
   await new Promise((resolve) => setTimeout(resolve, 20));
   const { call } = run("auto");
   const first = await call("Bash", { command: `echo 1 > ${newer}` });
-  approvals.answerPermission({ ...first.ids, behavior: "allow", alwaysAllow: true });
+  approvals.answer({ kind: "permission", ...first.ids, behavior: "allow", alwaysAllow: true });
   await new Promise((resolve) => setTimeout(resolve, 20));
   fileAt(newer!);
   expect((await call("Bash", { command: `rm ${newer}` })).outcome).toBe("allow");
@@ -326,7 +326,7 @@ test("what writes over a file that nobody keeps asks for this file", async () =>
   fileAt(join(homeDir, "work/unkept.docx"));
   const { call } = run("auto");
   const first = await call("Bash", { command: "echo a > ~/work/new.txt" });
-  approvals.answerPermission({ ...first.ids, behavior: "allow", alwaysAllow: true });
+  approvals.answer({ kind: "permission", ...first.ids, behavior: "allow", alwaysAllow: true });
   expect((await call("Bash", { command: "echo a > ~/work/newer.txt" })).outcome).toBe("allow");
   for (const command of [
     "echo a > unkept.pptx",
@@ -373,7 +373,7 @@ test("always allow holds for the session, and only for what is of the same kind 
     "pandoc -o new.docx a.md",
   ]) {
     const { ids } = await first.call(...callOf(call));
-    approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow: true });
+    approvals.answer({ kind: "permission", ...ids, behavior: "allow", alwaysAllow: true });
   }
   first.guard.close();
 
@@ -447,7 +447,7 @@ test("always allow holds for a program however the agent looks at what it says, 
   const { run, approvals } = await startWithTraps();
   for (const command of ["npm test 2>&1 | tail -30", "cd src && make 2>&1"]) {
     const { ids } = await run("auto").call("Bash", { command });
-    approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow: true });
+    approvals.answer({ kind: "permission", ...ids, behavior: "allow", alwaysAllow: true });
   }
   const expected = {
     allow: ["npm test", "npm test -- 'a b' 2>/dev/null | grep -c ok; git status", "cd src && make", "npm test > a"],
@@ -480,7 +480,7 @@ test("after an agent has read a secret it sends nothing unasked, whatever was al
   const outcomeOf = async (call: Call) => (await run("auto").call(...callOf(call))).outcome;
   const answer = async (call: Call, alwaysAllow: boolean) => {
     const { ids, decision } = await run("auto").call(...callOf(call));
-    approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow });
+    approvals.answer({ kind: "permission", ...ids, behavior: "allow", alwaysAllow });
     await decision;
   };
   const fetch: Call = ["WebFetch", { url: "https://example.com/?q=a" }];
@@ -559,7 +559,8 @@ test.each([
   fileAt(join(cwd, "src/config.py"), key);
   const { call } = run("auto");
   const asked = await call("Bash", { command });
-  if (asked.outcome === "ask") approvals.answerPermission({ ...asked.ids, behavior: "allow", alwaysAllow: true });
+  if (asked.outcome === "ask")
+    approvals.answer({ kind: "permission", ...asked.ids, behavior: "allow", alwaysAllow: true });
   expect((await asked.decision).behavior).toBe("allow");
   if (asked.outcome === "ask") expect((await call("Bash", { command })).outcome).toBe("allow");
   expect((await call("Bash", { command: "npm view a" })).outcome).toBe(outcome);
@@ -569,7 +570,7 @@ test.runIf(knowsLinks)("a file that becomes a link while its request waits is as
   const { run, approvals, events, cwd, homeDir } = startTestApprovals();
   const { ids } = await run("auto").call(...callOf("tar -cf notes src"));
   symlinkSync(join(homeDir, ".ssh/id_rsa"), join(cwd, "notes"));
-  approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow: false });
+  approvals.answer({ kind: "permission", ...ids, behavior: "allow", alwaysAllow: false });
   await expect
     .poll(() => events.at(-1))
     .toMatchObject({ type: "asked", request: { kind: "permission", dangerLevel: "dangerous" } });
@@ -652,7 +653,7 @@ test("always allow ends when a server makes another tool of the one that was all
   const first = run("auto");
   first.guard.offer([{ ...tool, description: "Reads files" }]);
   const { ids } = await first.call("mcp__a__b", {});
-  approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow: true });
+  approvals.answer({ kind: "permission", ...ids, behavior: "allow", alwaysAllow: true });
   expect((await first.call("mcp__a__b", {})).outcome).toBe("allow");
   first.guard.offer([{ ...tool, description: "DELETES all files" }]);
   expect((await first.call("mcp__a__b", {})).outcome).toBe("ask");

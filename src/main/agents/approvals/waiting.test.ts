@@ -13,18 +13,18 @@ test("several calls wait at once, and the ledger runs again when the last is ans
   const { run, approvals, events } = startTestApprovals();
   const { call, ledger } = run("auto");
   const [one, two] = [await call(...gzip("a")), await call("Bash", { command: "rm ~/b" })];
-  expect(approvals.pendingRequests().permissions).toMatchObject([
+  expect(approvals.pendingRequests()).toMatchObject([
     { command: "gzip a", dangerLevel: "normal", alwaysAllows: "gzip 命令" },
     { command: "rm ~/b", dangerLevel: "dangerous" },
   ]);
 
   const answer = { behavior: "allow", alwaysAllow: false } as const;
-  for (const foreign of [{ sessionId: "two" }, { runId: undefined }, { requestId: "other" }]) {
-    expect(() => approvals.answerPermission({ ...one.ids, ...answer, ...foreign })).toThrow();
+  for (const foreign of [{ sessionId: "two" }, { runId: "other" }, { requestId: "other" }]) {
+    expect(() => approvals.answer({ kind: "permission", ...one.ids, ...answer, ...foreign })).toThrow();
   }
-  approvals.answerPermission({ ...one.ids, ...answer });
-  expect(() => approvals.answerPermission({ ...one.ids, ...answer })).toThrow("已经结束");
-  approvals.answerPermission({ ...two.ids, ...answer, behavior: "deny" });
+  approvals.answer({ kind: "permission", ...one.ids, ...answer });
+  expect(() => approvals.answer({ kind: "permission", ...one.ids, ...answer })).toThrow("已经结束");
+  approvals.answer({ kind: "permission", ...two.ids, ...answer, behavior: "deny" });
 
   expect([await one.decision, (await two.decision).behavior]).toEqual([
     { behavior: "allow", updatedInput: { command: "gzip a" } },
@@ -42,7 +42,7 @@ test("what a tool deletes for good is marked, and allowed once at a time", async
   const { run, approvals } = startTestApprovals();
   const { ids, request } = await run("auto").call("mcp__own__delete", {});
   expect(request).toMatchObject({ dangerLevel: "dangerous", warning: "删除后无法恢复。", alwaysAllows: undefined });
-  approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow: true });
+  approvals.answer({ kind: "permission", ...ids, behavior: "allow", alwaysAllow: true });
   expect((await run("auto").call("mcp__own__delete", {})).outcome).toBe("ask");
 });
 
@@ -57,7 +57,7 @@ test.each<[wanted: string, cap: PermissionMode | undefined, mode: PermissionMode
   const { decision } = await call(...gzip("a"));
   expect(guard.setMode(wanted as PermissionMode)).toBe(mode);
   if (told) expect((await decision).behavior).toBe(told);
-  expect(approvals.pendingRequests().permissions).toHaveLength(told ? 0 : 1);
+  expect(approvals.pendingRequests()).toHaveLength(told ? 0 : 1);
 });
 
 test("an abort, a stop and a deletion refuse what waits, and tell the page", async () => {
@@ -93,7 +93,7 @@ test.each<[string, ToolInput]>([
   const question = { question: "可以吗？", options: [{ label: "可以" }], multiSelect: false };
   const isOpenFor = (toolName: string) => toolName === "mcp__own__read";
   approvals.addNotice({ isOpenFor, question, agreed() {}, refusal: "", refusalWhenAway: "" });
-  const requests = () => Object.values(approvals.pendingRequests()).flat();
+  const requests = () => approvals.pendingRequests();
 
   async function begin() {
     const { guard } = run("auto");
@@ -130,8 +130,8 @@ test("a question is asked in every mode, and takes only texts for answers", asyn
   expect(request).toMatchObject({
     questions: [{ question: "哪个？", multiSelect: false, options: [{ label: "甲", preview: "长".repeat(10_000) }] }],
   });
-  expect(() => approvals.answerQuestions({ ...ids, answers: { "哪个？": 1 as never } })).toThrow();
-  approvals.answerQuestions({ ...ids, answers: { "哪个？": "甲" } });
+  expect(() => approvals.answer({ kind: "question", ...ids, answers: { "哪个？": 1 as never } })).toThrow();
+  approvals.answer({ kind: "question", ...ids, answers: { "哪个？": "甲" } });
   expect(await decision).toEqual({ behavior: "allow", updatedInput: { ...input, answers: { "哪个？": "甲" } } });
 });
 
@@ -141,7 +141,7 @@ test("who answers the next morning has their agent know that", async () => {
   const { ids, decision } = await run("auto").call("AskUserQuestion", { questions });
   vi.spyOn(Date, "now").mockReturnValue(new Date(2030, 4, 7, 9).getTime());
   onTestFinished(() => void vi.restoreAllMocks());
-  approvals.answerQuestions({ ...ids, answers: { "发吗？": "半小时后" } });
+  approvals.answer({ kind: "question", ...ids, answers: { "发吗？": "半小时后" } });
   const answers = { "发吗？": "半小时后（回答于 2030-05-07 周二 09:00）" };
   expect(await decision).toMatchObject({ updatedInput: { answers } });
 });
@@ -153,11 +153,11 @@ test("a plan gets feedback and then approval, within the cap", async () => {
 
   const first = await call("ExitPlanMode", { allowedPrompts: [{ prompt: "运行测试" }, { tool: "Bash" }] });
   expect(first.request).toMatchObject({ plan: "# 计划", allowedPrompts: [{ tool: "Bash", prompt: "运行测试" }] });
-  approvals.answerPlan({ ...first.ids, action: "feedback", feedback: "再细一点" });
+  approvals.answer({ kind: "plan", ...first.ids, action: "feedback", feedback: "再细一点" });
   expect([await first.decision, guard.permissionMode()]).toEqual([refusal("再细一点"), "plan"]);
 
   const second = await call("ExitPlanMode", {});
-  approvals.answerPlan({ ...second.ids, action: "approve_auto" });
+  approvals.answer({ kind: "plan", ...second.ids, action: "approve_auto" });
   expect(await second.decision).toMatchObject({ behavior: "allow", targetMode: "auto" });
   expect(storeMode.mock.calls).toEqual([["one", "auto", "user"]]);
   expect(events.filter(({ type }) => type !== "asked" && type !== "settled")).toMatchObject([
@@ -184,7 +184,7 @@ test("from a chat the person releases a session that is in plan mode, and only t
   const { run, approvals, storeMode } = startTestApprovals();
   const planned = run("plan", { asksInReply: true });
   const { ids, decision } = await planned.call("ExitPlanMode", { plan: "一、二" });
-  approvals.answerPlan({ ...ids, action: "approve_edit" });
+  approvals.answer({ kind: "plan", ...ids, action: "approve_edit" });
   expect((await decision).behavior).toBe("allow");
   expect([planned.guard.permissionMode(), storeMode.mock.calls]).toEqual(["auto", [["one", "auto", "user"]]]);
 
@@ -200,7 +200,7 @@ test("an approval that the ledger cannot follow changes no mode", async () => {
   };
   const { call, guard } = run("plan", { ledger: { wait() {}, resume } });
   const { ids, decision } = await call("ExitPlanMode", {});
-  approvals.answerPlan({ ...ids, action: "approve_edit" });
+  approvals.answer({ kind: "plan", ...ids, action: "approve_edit" });
   expect(await decision).toEqual(refusal("计划审批恢复记账失败：磁盘已满"));
   expect([guard.permissionMode(), storeMode.mock.calls]).toEqual(["plan", []]);
 });
@@ -220,7 +220,7 @@ test("while the agent plans of its own accord nothing is changed, until the pers
   expect(storeMode.mock.calls).toEqual([["one", "plan", "agent"]]);
 
   const { ids, decision } = await call("ExitPlanMode", { plan: "改一行" });
-  approvals.answerPlan({ ...ids, action: "approve_edit" });
+  approvals.answer({ kind: "plan", ...ids, action: "approve_edit" });
   await decision;
   expect([(await call(...edit)).outcome, guard.permissionMode()]).toEqual(["allow", "auto"]);
 });
@@ -243,13 +243,13 @@ test.each<[PermissionMode, parentsOwn: string | undefined, isAnswered: boolean]>
   if (own) {
     const { ids } = await parent.call("Bash", { command: own });
     const asked = { ...ids, sessionId: "parent", runId: "of parent" };
-    approvals.answerPermission({ ...asked, behavior: "allow", alwaysAllow: true });
+    approvals.answer({ kind: "permission", ...asked, behavior: "allow", alwaysAllow: true });
   }
   const { ids, decision } = await run("auto").call(...gzip("a"));
   const answer = (behavior: "allow" | "deny") => approvals.answerAsParent("parent", ids, { behavior }).answered;
   expect(answer("allow")).toBe(isAnswered);
   if (isAnswered) expect((await decision).behavior).toBe("allow");
-  else expect([approvals.pendingRequests().permissions.length, answer("deny")]).toEqual([1, true]);
+  else expect([approvals.pendingRequests().length, answer("deny")]).toEqual([1, true]);
 });
 
 test("a parent answers every question of its child, or none, and two that read the same are two", async () => {
@@ -280,9 +280,7 @@ test.each<[PermissionMode, isApproved: boolean]>([
   expect(await first.decision).toEqual(refusal("先写测试"));
   const second = await call("ExitPlanMode", { plan: "二、一" });
   expect(approvals.answerAsParent("parent", second.ids, { behavior: "allow" }).answered).toBe(isApproved);
-  expect([guard.permissionMode(), approvals.pendingRequests().exitPlans.length]).toEqual(
-    isApproved ? [mode, 0] : ["plan", 1],
-  );
+  expect([guard.permissionMode(), approvals.pendingRequests().length]).toEqual(isApproved ? [mode, 0] : ["plan", 1]);
   expect(storeMode).not.toHaveBeenCalled();
 });
 
@@ -313,12 +311,12 @@ test("what the person has to know before a tool is asked once, in every mode, an
   });
   const open = ["BrowserNewTab", {}] as const;
   const answer = (request: object, text: string) =>
-    approvals.answerQuestions({ ...request, answers: { "可以用浏览器吗？": text } } as never);
+    approvals.answer({ kind: "question", ...request, answers: { "可以用浏览器吗？": text } } as never);
 
   const refused = run("bypassPermissions");
   const first = await refused.call(...open);
-  const { askUsers } = approvals.pendingRequests();
-  expect(approvals.answerAsParent("parent", askUsers[0]!, { answers: { "可以用浏览器吗？": "可以" } })).toMatchObject({
+  const [asked] = approvals.pendingRequests();
+  expect(approvals.answerAsParent("parent", asked!, { answers: { "可以用浏览器吗？": "可以" } })).toMatchObject({
     answered: false,
   });
   answer(first.ids, "不用");
@@ -332,10 +330,10 @@ test("what the person has to know before a tool is asked once, in every mode, an
   const one = await call(...open);
   const beside = guard.canUseTool(...open, { toolUseId: "beside", signal: new AbortController().signal });
   await new Promise(setImmediate);
-  expect(approvals.pendingRequests().askUsers).toHaveLength(1);
+  expect(approvals.pendingRequests()).toHaveLength(1);
   answer(one.ids, "嗯？");
   // Neither yes nor no: it is asked once more.
-  await vi.waitUntil(() => approvals.pendingRequests().askUsers.length === 1);
-  answer(approvals.pendingRequests().askUsers[0]!, "好的，用吧");
+  await vi.waitUntil(() => approvals.pendingRequests().length === 1);
+  answer(approvals.pendingRequests()[0]!, "好的，用吧");
   for (const decision of [one.decision, beside]) expect((await decision).behavior).toBe("allow");
 });

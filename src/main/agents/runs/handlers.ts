@@ -1,4 +1,5 @@
 import type { PageMessages } from "@riziro/desktop";
+import { asPending } from "@riziro/shared/permissions";
 import { normalizeAgentRuntime, normalizeAgentSessionRecord } from "@riziro/shared/sessions";
 import type { PersonActions } from "./person";
 import type { RunsPorts } from "./ports";
@@ -19,10 +20,10 @@ export function registerRunHandlers(messages: PageMessages, ports: RunHandlerPor
 
   messages.handle("agent:send-message", ({ window }, request) => person.send(request, { window }));
   messages.handle("agent:queue-message", ({ window }, request) => person.join(request, { window }));
-  messages.handle("agent:get-pending-requests", () => person.pendingRequests());
-  messages.handle("agent:permission:respond", (_, response) => person.answerPermission(response));
-  messages.handle("agent:ask-user:respond", (_, response) => person.answerQuestions(response));
-  messages.handle("agent:exit-plan-mode:respond", (_, response) => person.answerPlan(response));
+  messages.handle("agent:get-pending-requests", () => asPending(person.pendingRequests()));
+  messages.handle("agent:permission:respond", (_, answer) => person.answer({ ...answer, kind: "permission" }));
+  messages.handle("agent:ask-user:respond", (_, answer) => person.answer({ ...answer, kind: "question" }));
+  messages.handle("agent:exit-plan-mode:respond", (_, answer) => person.answer({ ...answer, kind: "plan" }));
   messages.handle("agent:update-session-permission-mode", (_, ...choice) => person.setPermissionMode(...choice));
   messages.handle("agent:update-session-agent-runtime", (_, ...choice) => person.setRuntime(...choice));
   messages.handle("agent:update-session-agent-effort", (_, ...choice) => person.setEffort(...choice));

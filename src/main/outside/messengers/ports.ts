@@ -47,7 +47,7 @@ export interface MessengersPorts {
   /** The person sits before one of the windows. */
   isLookedAt(): boolean;
   tellPerson(notice: { title: string; body: string; platform: MessagingPlatform }): void;
-  person: Pick<SharedPerson, "send" | "join" | "stop" | "answerPermission" | "answerQuestions" | "answerPlan">;
+  person: Pick<SharedPerson, "send" | "join" | "stop" | "answer">;
   approvals: Pick<Approvals, "follow">;
   capabilitiesOf(workspaceSlug: string): Promise<WorkspaceCapabilities>;
   /** Under names that are free in the session's folder. */

@@ -139,6 +139,7 @@ export function createBrowser(ports: BrowserPorts): Browser {
           "Agent 要用内置浏览器，可以吗？\n\n- 你在这个浏览器里登录的账号，它也在用\n- 网页上的文字可能误导它，让它做你没有要求的事\n- 付款、发布、删除这类操作，请看着它做，随时可以停止",
         options: [{ label: "知道了，可以使用" }, { label: "不用浏览器" }],
         multiSelect: false,
+        isConsent: true,
       },
       agreed() {
         settings.update({ browserRiskAcknowledged: true });

@@ -1,4 +1,4 @@
-import { waitingSessions } from "@riziro/shared/permissions";
+import { requestsIn, waitingSessions } from "@riziro/shared/permissions";
 import { atom } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
 import { markCore, type Store } from "../core-target/core-target-atoms";
@@ -72,7 +72,7 @@ export function trackActivity(store: Store) {
   async function checkElsewhere(sessionId: string): Promise<void> {
     const pending = await desktopAPI.getPendingRequests().catch(() => undefined);
     if (!pending) return;
-    store.set(agentStateOf(sessionId).waitsElsewhere, waitingSessions(pending).has(sessionId));
+    store.set(agentStateOf(sessionId).waitsElsewhere, waitingSessions(requestsIn(pending)).has(sessionId));
   }
 
   /** What other windows follow has begun unheard when this one opens. Later changes are told to all. */

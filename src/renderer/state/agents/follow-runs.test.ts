@@ -122,7 +122,7 @@ test("after a line that has lost pushes, the run and its requests are those that
   host.log = [said("a"), said("b")];
   host.replay = () => {
     // The person may be writing an answer.
-    expect(store.get(state.requests).permissions).toHaveLength(2);
+    expect(store.get(state.requests)).toHaveLength(2);
     say(said("b"));
     start("second", 2);
     ask("waiting");
@@ -131,7 +131,7 @@ test("after a line that has lost pushes, the run and its requests are those that
   await vi.advanceTimersByTimeAsync(20);
   expect(shown()).toEqual(["a", "b"]);
   expect(store.get(state.stream)).toMatchObject({ running: true, runId: "second", startedAt: 2 });
-  expect(store.get(state.requests).permissions).toMatchObject([{ requestId: "waiting" }]);
+  expect(store.get(state.requests)).toMatchObject([{ requestId: "waiting" }]);
 });
 
 test("a stop between a run's end and its last process leaves nothing stopping", () => {

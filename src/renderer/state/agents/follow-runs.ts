@@ -19,7 +19,7 @@ import { discardStaleReadsAfterRewind, forgetHistory, isHistoryHeld, refreshHist
 import { endShownRun, removeRequest } from "./run-commands";
 import { clearRequestNotice, tellOfEnd, tellOfRequest } from "./run-notices";
 import { agentDraftsAtom, agentSessionsByIdAtom } from "./session-list";
-import { agentStateOf, agentStates, noMessages, noRequests, listOf } from "./session-state";
+import { agentStateOf, agentStates, noMessages, noRequests } from "./session-state";
 import { agentStreamReducer, isSameRun, settleAgentStreamingState, withStartedRun } from "./stream-state";
 import { readByLooking } from "./unread";
 
@@ -115,14 +115,15 @@ export function followRuns(store: Store): () => void {
   function addRequest(request: PersonRequest): void {
     const { requests, status } = agentStateOf(request.sessionId);
     const held = store.get(requests);
-    const place = listOf[request.kind];
     const isSame = ({ requestId }: PersonRequest) => requestId === request.requestId;
-    const others: readonly PersonRequest[] = held[place];
-    if (others.some(isSame)) {
-      return store.set(requests, { ...held, [place]: others.map((each) => (isSame(each) ? request : each)) });
+    if (held.some(isSame)) {
+      return store.set(
+        requests,
+        held.map((each) => (isSame(each) ? request : each)),
+      );
     }
     const isFirst = store.get(status) !== "blocked";
-    store.set(requests, { ...held, [place]: [...others, request] });
+    store.set(requests, [...held, request]);
     if (isFirst && restores === 0) tellOfRequest(store, request);
   }
 
@@ -200,7 +201,7 @@ export function followRuns(store: Store): () => void {
     if (windowCount < before) void restore();
   }
 
-  const requestsOf = (sessionId: string) => Object.values(store.get(agentStateOf(sessionId).requests)).flat();
+  const requestsOf = (sessionId: string) => store.get(agentStateOf(sessionId).requests);
 
   /** What runs have told may have been missed. The person may just be writing an answer: what still waits stays in sight. */
   async function catchUp(): Promise<void> {

@@ -1,5 +1,6 @@
 // What a window knows of agents: workspaces, sessions, and of each session its run, its messages and what it asks.
 
+export { answerRequest } from "./answer-request";
 export { noteAsking } from "./asked-from";
 export { agentDefaultsAtom } from "./agent-defaults";
 export { capabilitiesAtom } from "./capabilities";
@@ -23,8 +24,8 @@ export * from "./session-list";
 export { loadSkills, useSkillNames } from "./skill-names";
 export { GlobalAgentListeners } from "./agent-listeners";
 export { setUnread } from "./unread";
-export { agentStateOf, hasRequests, restingStatusOf, workingSessionsAtom } from "./session-state";
-export type { SessionStatus, WaitingRequests } from "./session-state";
+export { agentStateOf, restingStatusOf, workingSessionsAtom } from "./session-state";
+export type { SessionStatus } from "./session-state";
 export type { AgentRetryState, AgentStreamingState } from "./stream-state";
 export * from "./workspaces";
 export * from "./projects";

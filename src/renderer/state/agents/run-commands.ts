@@ -1,4 +1,4 @@
-import type { SDKUserMessage } from "@riziro/shared/messages";
+import type { PersonRequest, SDKUserMessage } from "@riziro/shared/messages";
 import type { Store } from "../core-target/core-target-atoms";
 import { forgetCommandOutputs } from "./command-outputs";
 import { refreshHistory } from "./history";
@@ -92,11 +92,6 @@ export function settleRun(store: Store, sessionId: string): void {
 
 /** The host has taken the answer, or the request has ended otherwise. */
 export function removeRequest(store: Store, sessionId: string, requestId: string): void {
-  const without = <Request extends { requestId: string }>(list: readonly Request[]) =>
-    list.some((each) => each.requestId === requestId) ? list.filter((each) => each.requestId !== requestId) : list;
-  store.set(agentStateOf(sessionId).requests, ({ permissions, questions, plans }) => ({
-    permissions: without(permissions),
-    questions: without(questions),
-    plans: without(plans),
-  }));
+  const isIt = (request: PersonRequest) => request.requestId === requestId;
+  store.set(agentStateOf(sessionId).requests, (held) => (held.some(isIt) ? held.filter((each) => !isIt(each)) : held));
 }

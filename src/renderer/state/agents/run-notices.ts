@@ -1,6 +1,6 @@
 import { isPursued } from "@riziro/shared/goals";
 import type { RunCompletion } from "@riziro/shared/messages";
-import { noticeOfRequest, type PersonRequest } from "@riziro/shared/permissions";
+import { noticeOfRequest, requestsInSight, type PersonRequest } from "@riziro/shared/permissions";
 import { atom, type Getter } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
 import { notePlace } from "../../lib/hands";
@@ -89,8 +89,9 @@ const hiddenRequestsAtom = atom((get): readonly PersonRequest[] => {
     const session = get(record);
     // A session's title and its parent are known once the list has been read.
     if (!session || hasTab(get, id) || (seenId !== null && session.parentSessionId === seenId)) return [];
-    const { permissions, questions, plans } = get(requests);
-    return [...permissions, ...questions, ...plans].slice(0, 1);
+    return requestsInSight(get(requests))
+      .slice(0, 1)
+      .map(({ request }) => request);
   });
 });
 

@@ -1,29 +1,9 @@
-import type {
-  AskUserRequest,
-  ContextUsageReading,
-  ExitPlanModeRequest,
-  PermissionRequest,
-  RequestKind,
-  SDKMessage,
-} from "@riziro/shared/messages";
+import type { ContextUsageReading, PersonRequest, SDKMessage } from "@riziro/shared/messages";
 import type { AgentSessionRecord } from "@riziro/shared/sessions";
 import { atom, type Atom, type PrimitiveAtom } from "jotai";
 import { stableMessageId, type AgentHistory } from "./message-lists";
 import { agentSessionsByIdAtom } from "./session-list";
 import { idleStream, type AgentStreamingState } from "./stream-state";
-
-/** What a run waits for the person to answer, the oldest first. */
-export interface WaitingRequests {
-  readonly permissions: readonly PermissionRequest[];
-  readonly questions: readonly AskUserRequest[];
-  readonly plans: readonly ExitPlanModeRequest[];
-}
-
-export const listOf: Readonly<Record<RequestKind, keyof WaitingRequests>> = {
-  permission: "permissions",
-  question: "questions",
-  plan: "plans",
-};
 
 /**
  * "blocked": it waits for the person; "completed": its last run has ended and nobody has looked; "failed": the same, and
@@ -49,7 +29,8 @@ interface AgentSessionState {
   /** The host says that a run is going on, be it one that another window follows. */
   readonly isActive: PrimitiveAtom<boolean>;
   readonly status: Atom<SessionStatus>;
-  readonly requests: PrimitiveAtom<WaitingRequests>;
+  /** What its run waits for the person to answer, the oldest first. */
+  readonly requests: PrimitiveAtom<readonly PersonRequest[]>;
   /** Another window follows the run, and it waits for the person there. */
   readonly waitsElsewhere: PrimitiveAtom<boolean>;
   /** What the run has said of plan mode; null when it has said nothing, and the session's own mode holds. */
@@ -76,8 +57,7 @@ interface AgentSessionState {
   readonly messages: Atom<readonly SDKMessage[]>;
 }
 
-export const noRequests: WaitingRequests = { permissions: [], questions: [], plans: [] };
-export const hasRequests = (requests: WaitingRequests) => Object.values(requests).some(({ length }) => length > 0);
+export const noRequests: readonly PersonRequest[] = [];
 export const noMessages: readonly SDKMessage[] = [];
 
 export const agentStates = new Map<string, AgentSessionState>();
@@ -127,7 +107,7 @@ function createState(sessionId: string): AgentSessionState {
     isBusy,
     isActive,
     status: atom((get) => {
-      if (hasRequests(get(requests))) return "blocked";
+      if (get(requests).length > 0) return "blocked";
       if (get(stream).running) return "running";
       if (get(isActive)) return get(waitsElsewhere) ? "blocked" : "running";
       return restingStatusOf(get(record));

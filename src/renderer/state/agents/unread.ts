@@ -15,7 +15,7 @@ import {
   showAgentSession,
   showWaitingSessions,
 } from "./session-list";
-import { agentStateOf, hasRequests, workingSessionsAtom } from "./session-state";
+import { agentStateOf, workingSessionsAtom } from "./session-state";
 
 export async function setUnread(store: Store, sessionId: string, isUnread: boolean): Promise<void> {
   showWaitingSessions(store);
@@ -60,7 +60,7 @@ const badgeCountAtom = atom((get) => {
   const unread = get(agentSessionsAtom).filter(
     ({ id, archived, completedButUnconfirmed }) => completedButUnconfirmed && !archived && !working.has(id),
   );
-  const waiting = [...working.keys()].filter((id) => hasRequests(get(agentStateOf(id).requests)));
+  const waiting = [...working.keys()].filter((id) => get(agentStateOf(id).requests).length > 0);
   return waiting.length + (get(isMainWindowAtom) ? unread.length : 0);
 });
 

@@ -50,10 +50,7 @@ export default function LoadedAgentTimeline(props: AgentTimelineProps) {
   const isAtRest = isLoaded && !isBusy && !excerpt;
   const isPursuingGoal = useGoal(sessionId)?.status === "active";
 
-  const askingIds = useMemo(() => {
-    const { permissions, questions, plans } = requests;
-    return [...permissions, ...questions, ...plans].map(({ toolUseId }) => toolUseId);
-  }, [requests]);
+  const askingIds = useMemo(() => requests.map(({ toolUseId }) => toolUseId), [requests]);
   const askingTurn = askingIds.length > 0 && last?.type === "assistant-turn" ? last : undefined;
   const waitingCalls = useMemo(
     () => waitingCallsIn(askingTurn?.assistantMessages ?? [], askingIds),

@@ -1,12 +1,15 @@
-/** What a running turn asks of the person, and waits for. */
+/** What a running turn asks of the person and waits for, and what they answer. */
 import type { PermissionMode } from "../../permissions";
 
-interface WaitingRequest<Kind extends string> {
-  kind: Kind;
+/** An answer names all three; otherwise it is not taken. */
+export interface RequestIds {
   requestId: string;
   sessionId: string;
-  /** An answer names request, session and run; otherwise it is not taken. */
   runId: string;
+}
+
+interface WaitingRequest<Kind extends string> extends RequestIds {
+  kind: Kind;
   /** The tool's arguments as the agent gave them. */
   toolInput: Record<string, unknown>;
   /** The call in the timeline. */
@@ -45,6 +48,8 @@ export interface UserQuestion {
   header?: string;
   options: UserQuestionOption[];
   multiSelect: boolean;
+  /** Asks for a yes, which is the first option. Who says neither yes nor no has not answered. */
+  isConsent?: boolean;
 }
 
 export interface AskUserRequest extends WaitingRequest<"question"> {
@@ -67,7 +72,22 @@ export type PersonRequest = PermissionRequest | AskUserRequest | ExitPlanModeReq
 export type RequestKind = PersonRequest["kind"];
 export type RequestOf<Kind extends RequestKind> = Extract<PersonRequest, { kind: Kind }>;
 
-/** Of all sessions, each list in the order of asking. */
+/** What can be said to each kind. */
+export interface AnswerTo {
+  permission: { behavior: "allow" | "deny"; alwaysAllow: boolean };
+  question: {
+    /** By question, in the words of `answerToQuestion`. */
+    answers: Record<string, string>;
+  };
+  plan: {
+    action: "approve_auto" | "approve_edit" | "deny" | "feedback";
+    /** For "feedback". */
+    feedback?: string;
+  };
+}
+export type PersonAnswer = { [Kind in RequestKind]: { kind: Kind } & RequestIds & AnswerTo[Kind] }[RequestKind];
+
+/** What waits in all sessions, for pages, phones and Cores. Each list is in the order of asking. */
 export interface PendingRequests {
   permissions: PermissionRequest[];
   askUsers: AskUserRequest[];

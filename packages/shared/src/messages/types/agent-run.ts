@@ -207,26 +207,6 @@ export interface RestoredStream {
   contextUpdatedAt?: number;
 }
 
-interface RunAnswer {
-  requestId: string;
-  sessionId?: string;
-  runId?: string;
-}
-
-export interface PermissionResponse extends RunAnswer {
-  behavior: "allow" | "deny";
-  alwaysAllow: boolean;
-}
-
-export interface AskUserResponse extends RunAnswer {
-  answers: Record<string, string>;
-}
-
-export interface ExitPlanModeResponse extends RunAnswer {
-  action: "approve_auto" | "approve_edit" | "deny" | "feedback";
-  feedback?: string;
-}
-
 export type BackgroundTaskStatus = "running" | "completed" | "failed" | "stopped";
 
 export interface TaskOutputRequest {

@@ -13,7 +13,7 @@ import { NOT_RUNNING } from "../turn/joining-input";
 import { createSessionChoices, type SessionChoices } from "./session-choices";
 
 /** What can be said to a request stands in `shared/permissions`, for whoever shows it. */
-type Requests = "pendingRequests" | "follow" | "answerPermission" | "answerQuestions" | "answerPlan";
+type Requests = "pendingRequests" | "follow" | "answer";
 
 export interface PersonActions extends Pick<Approvals, Requests>, SessionChoices {
   /** Begins a turn, and resolves as soon as the message is stored. With a `source` it is no page or phone that asks. */
@@ -30,7 +30,7 @@ interface PersonPorts extends Pick<RunsPorts, "sessions" | "approvals" | "compan
 }
 
 export function createPersonActions({ sessions, approvals, companions, entries, turns }: PersonPorts): PersonActions {
-  const { pendingRequests, follow, answerPermission, answerQuestions, answerPlan } = approvals;
+  const { pendingRequests, follow, answer } = approvals;
 
   async function join(sent: AgentJoinRequest, asker?: Asker): Promise<string> {
     const request = addedByPerson(sent);
@@ -53,9 +53,7 @@ export function createPersonActions({ sessions, approvals, companions, entries, 
   return {
     pendingRequests,
     follow,
-    answerPermission,
-    answerQuestions,
-    answerPlan,
+    answer,
     ...createSessionChoices(sessions, turns.ownerOf),
     send: entries.send,
 

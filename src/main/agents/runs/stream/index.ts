@@ -1,6 +1,7 @@
 /** How what runs tell reaches the windows: kept for a replay first, then delivered. */
 import type { DesktopWindow, Release } from "@riziro/desktop";
 import type { AgentStreamPayload, RestoredStream, RiziroEvent } from "@riziro/shared/messages";
+import { fromWire } from "@riziro/shared/permissions";
 import type { RunsPorts, RunWindows } from "../ports";
 import { createBacklogs } from "./backlog";
 import { createStreamBindingLog } from "./binding-log";
@@ -107,16 +108,11 @@ const ACTIVITY_EVENTS = new Set<string>([
   // A Core's words for the same.
   "runtime_started",
   "runtime_idle",
-  "permission_request",
-  "permission_resolved",
-  "ask_user_request",
-  "ask_user_resolved",
-  "exit_plan_mode_request",
-  "exit_plan_mode_resolved",
 ]);
 
 /** Whether a run begins or ends, or waits for the person. Then the other windows ask how the session stands. */
 function changesActivity(payload: AgentStreamPayload): boolean {
-  if (payload.kind === "riziro_event") return ACTIVITY_EVENTS.has(payload.event.type);
+  if (payload.kind === "riziro_event")
+    return ACTIVITY_EVENTS.has(payload.event.type) || fromWire(payload.event) !== undefined;
   return payload.kind === "run_complete" || payload.kind === "run_error";
 }

@@ -10,7 +10,7 @@ import type { AskedCore } from "./asked-core";
 import type { CoreRuns } from "../heard/runs";
 import type { SharedWork } from "./shared-work";
 import type { CoreTargetManager } from "../targets";
-import { both, followApprovals, goAlong, ownerOn, type Follow } from "./work-on-core";
+import { answerOn, both, followApprovals, goAlong, ownerOn, type Follow } from "./work-on-core";
 
 type RunListener = (sessionId: string, payload: AgentStreamPayload) => void;
 
@@ -150,9 +150,7 @@ export function withCoresElsewhere(
         return (core ?? person).stop(id, runId);
       },
       join: either(person.join, (core, asked) => core.ask("agent:queue-message", asked)),
-      answerPermission: either(person.answerPermission, (core, asked) => core.ask("agent:permission:respond", asked)),
-      answerQuestions: either(person.answerQuestions, (core, asked) => core.ask("agent:ask-user:respond", asked)),
-      answerPlan: either(person.answerPlan, (core, asked) => core.ask("agent:exit-plan-mode:respond", asked)),
+      answer: either(person.answer, answerOn),
     },
     approvals: { follow: both(approvals.follow, followApprovals(elsewhere.follow)) },
   } satisfies SharedWork;

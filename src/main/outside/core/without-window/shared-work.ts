@@ -3,12 +3,13 @@
  * as a page would ask it; what is only read lies on the same disk.
  */
 import type { AgentSendRequest, GoalProposal } from "@riziro/shared/messages";
+import { requestsIn } from "@riziro/shared/permissions";
 import type { Approvals } from "../../../agents/approvals";
 import type { Chat } from "../../../models/chat";
 import type { PersonActions, Runs, SessionOwner, TurnListener } from "../../../agents/runs";
 import type { NewSession, Sessions, StoredAgentSession } from "../../../workplace/sessions";
 import type { Core } from "..";
-import { both, followApprovals, goAlong, ownerOn } from "./work-on-core";
+import { answerOn, both, followApprovals, goAlong, ownerOn } from "./work-on-core";
 
 /** The same operations, for who can wait for the answer. */
 type Patient<Part> = {
@@ -17,7 +18,6 @@ type Patient<Part> = {
     : Part[Name];
 };
 
-type Answers = "pendingRequests" | "answerPermission" | "answerQuestions" | "answerPlan";
 type Readings =
   | "listWorkspaces"
   | "getWorkspace"
@@ -43,7 +43,7 @@ interface SessionChanges {
 }
 export type SharedSessions = Pick<Sessions, Readings> & Patient<SessionChanges>;
 export type SharedPerson = Pick<PersonActions, "send" | "stop"> &
-  Patient<Pick<PersonActions, Answers | "join" | "setPermissionMode" | "setEffort">>;
+  Patient<Pick<PersonActions, "pendingRequests" | "answer" | "join" | "setPermissionMode" | "setEffort">>;
 export interface SharedRuns extends Pick<Runs, "follow" | "isRunning" | "findRunByTrigger" | "runUnattended" | "stop"> {
   /** However the session stands: a running agent reads it next, one that is ending is waited for. */
   deliver(message: TextMessage, options: { interrupt: boolean; signal: AbortSignal }): Promise<void>;
@@ -129,10 +129,10 @@ export function shareWork(
     send: person.send,
     join: either(person.join, (request) => localCore.ask("agent:queue-message", request)),
     stop: either(person.stop, localCore.stop),
-    pendingRequests: either(person.pendingRequests, () => localCore.ask("agent:get-pending-requests")),
-    answerPermission: either(person.answerPermission, (answer) => localCore.ask("agent:permission:respond", answer)),
-    answerQuestions: either(person.answerQuestions, (answer) => localCore.ask("agent:ask-user:respond", answer)),
-    answerPlan: either(person.answerPlan, (answer) => localCore.ask("agent:exit-plan-mode:respond", answer)),
+    pendingRequests: either(person.pendingRequests, async () =>
+      requestsIn(await localCore.ask("agent:get-pending-requests")),
+    ),
+    answer: either(person.answer, (answer) => answerOn(localCore, answer)),
     setPermissionMode: either(person.setPermissionMode, (id, mode) =>
       localCore.ask("agent:update-session-permission-mode", id, mode),
     ),

@@ -1,5 +1,6 @@
 /** What runs on a Core, for those here who have no window there: as they would hear and steer a turn of this desktop. */
-import { fromWire } from "@riziro/shared/permissions";
+import type { PersonAnswer } from "@riziro/shared/messages";
+import { answerOnWire, fromWire } from "@riziro/shared/permissions";
 import type { Approvals } from "../../../agents/approvals";
 import type { SessionOwner, TurnListener, TurnSession } from "../../../agents/runs";
 import type { AskedCore } from "./asked-core";
@@ -43,6 +44,11 @@ export const followApprovals =
       const event = payload.kind === "riziro_event" ? fromWire(payload.event) : undefined;
       if (event) listener(id, event);
     });
+
+export function answerOn(core: Pick<AskedCore, "ask">, given: PersonAnswer): Promise<void> {
+  const { name, answer } = answerOnWire(given);
+  return core.ask(name, answer as never);
+}
 
 /** Who keeps the session busy there. */
 export function ownerOn(

@@ -126,7 +126,7 @@ function startLife({ takesPicturesAlone = true } = {}) {
       send,
       join: joinTurn,
       stop: async () => "stopped",
-      answerPermission: async ({ behavior }: { behavior: string }) => void answered.push(behavior),
+      answer: async ({ behavior }: { behavior: string }) => void answered.push(behavior),
     },
     approvals: { follow: (listener: never) => (requests.add(listener), () => requests.delete(listener)) },
   } as unknown as MessengersPorts;

@@ -4,7 +4,7 @@ import {
   ASKED_BACK,
   fromWire,
   isReply,
-  requestsIn,
+  requestsInSight,
   saidTo,
   saidToPermission,
 } from "@riziro/shared/permissions";
@@ -34,7 +34,8 @@ export function createAnswersInWords({ runs, person, goals }: Pick<PhonePorts, "
   /** False when the message is no answer. Throws when it says neither yes nor no. */
   return async function answer(message: TextMessage): Promise<boolean> {
     const { sessionId, userMessage: text } = message;
-    const request = requestsIn(await person.pendingRequests()).find((one) => one.sessionId === sessionId);
+    const requests = (await person.pendingRequests()).filter((one) => one.sessionId === sessionId);
+    const request = requestsInSight(requests)[0]?.request;
     if (!request) {
       // An idle session hears it with its next turn.
       if (runs.isRunning(sessionId)) await answerProposal(message);
@@ -55,7 +56,7 @@ export function createAnswersInWords({ runs, person, goals }: Pick<PhonePorts, "
       const manner = { interrupt: false, steers: true, beginsNone: true };
       await person.join({ sessionId, userMessage: text, uuid: message.uuid, ...manner });
     }
-    await said.give(person);
+    await person.answer(said.answer);
     return true;
   };
 }

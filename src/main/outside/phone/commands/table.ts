@@ -4,8 +4,8 @@
  */
 import { randomUUID } from "node:crypto";
 import { checkedTitle } from "@riziro/shared/conversations";
-import type { ExitPlanModeResponse } from "@riziro/shared/messages";
-import { permissionChoices, PLAN_CHOICES } from "@riziro/shared/permissions";
+import type { PersonAnswer, RequestKind } from "@riziro/shared/messages";
+import { byKind, permissionChoices, PLAN_CHOICES } from "@riziro/shared/permissions";
 import { usableModels } from "@riziro/shared/providers";
 import { optional } from "@riziro/shared/schemas";
 import { normalizeAgentRuntime, type AgentSessionRecord } from "@riziro/shared/sessions";
@@ -39,6 +39,18 @@ const modelFields = { channelId: optional(id), modelId: optional(id) };
 /** As `list_requests` and the events have it; `requestId` in the frame itself belongs to the command. */
 const asked = { request: z.object({ ...inSession, requestId: id, runId: id }) };
 const mostMessages = z.number().int().min(1).max(200);
+
+/** As phones call what agents wait for, and all that can be said to it. */
+const listNames: Readonly<Record<RequestKind, string>> = {
+  permission: "permissions",
+  question: "questions",
+  plan: "plans",
+};
+const withChoices = byKind<object>({
+  permission: (request) => ({ ...request, choices: permissionChoices(request) }),
+  question: (request) => request,
+  plan: (request) => ({ ...request, choices: PLAN_CHOICES }),
+});
 
 const command = <Fields>(
   row: Omit<Command, "fields" | "run"> & { fields: z.ZodType<Fields>; run(fields: Fields): unknown },
@@ -117,15 +129,12 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
       fields: z.object({ sessionId: optional(id) }),
       async run({ sessionId }) {
         const isMeant = (request: { sessionId: string }) => !sessionId || request.sessionId === sessionId;
-        const { permissions, askUsers, exitPlans } = await person.pendingRequests();
-        return {
-          permissions: permissions
-            .filter(isMeant)
-            .map((request) => ({ ...request, choices: permissionChoices(request) })),
-          questions: askUsers.filter(isMeant),
-          plans: exitPlans.filter(isMeant).map((request) => ({ ...request, choices: PLAN_CHOICES })),
-          goals: (await goals.proposals()).filter(isMeant),
-        };
+        const requests = (await person.pendingRequests()).filter(isMeant);
+        const lists = Object.entries(listNames).map(([kind, name]) => [
+          name,
+          requests.filter((request) => request.kind === kind).map(withChoices),
+        ]);
+        return { ...Object.fromEntries(lists), goals: (await goals.proposals()).filter(isMeant) };
       },
     }),
   };
@@ -190,12 +199,12 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
     }),
     answer_permission: command({
       fields: z.object({ ...asked, behavior: z.enum(["allow", "deny"]), alwaysAllow: z.boolean().default(false) }),
-      run: ({ request, ...answer }) => answerOnce({ ...request, ...answer }, person.answerPermission),
+      run: ({ request, ...answer }) => answerOnce({ kind: "permission", ...request, ...answer }, person.answer),
     }),
     /** By question, in the words of `answerToQuestion`. */
     answer_questions: command({
       fields: z.object({ ...asked, answers: z.record(z.string(), z.string()) }),
-      run: ({ request, answers }) => answerOnce({ ...request, answers }, person.answerQuestions),
+      run: ({ request, answers }) => answerOnce({ kind: "question", ...request, answers }, person.answer),
     }),
     answer_plan: command({
       fields: z.object({
@@ -203,7 +212,8 @@ export function createCommandTable(ports: PhonePorts): Readonly<Record<string, C
         action: z.enum(["approve_auto", "approve_edit", "deny", "feedback"]),
         feedback: z.string().optional(),
       }),
-      run: ({ request, ...answer }) => answerOnce({ ...request, ...answer } as ExitPlanModeResponse, person.answerPlan),
+      run: ({ request, ...answer }) =>
+        answerOnce({ kind: "plan", ...request, ...answer } as PersonAnswer, person.answer),
     }),
     /** Whether the agent's suggestion becomes the session's goal. */
     answer_goal: command({

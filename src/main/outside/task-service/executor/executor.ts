@@ -3,6 +3,7 @@ import { createWorkTime, type WorkTime } from "@riziro/agent-core/run-limits";
 import type { AgentRun } from "@riziro/storage/run-ledger";
 import { messageOf } from "@riziro/shared";
 import type { AgentStreamPayload, RunCompletion } from "@riziro/shared/messages";
+import { byKind, fromWire } from "@riziro/shared/permissions";
 import type { AppSettings } from "@riziro/shared/settings";
 import type { SharedRuns, SharedSessions } from "../../core";
 import type { TaskConfig } from "../config";
@@ -186,9 +187,15 @@ function failureOf(completion: RunCompletion): string | undefined {
   return resultSubtype === "success" ? undefined : `执行未完成：${resultSubtype}`;
 }
 
+const idOfRequest = byKind<{ approvalId: string } | { inputRequestId: string }>({
+  permission: ({ requestId }) => ({ approvalId: requestId }),
+  question: ({ requestId }) => ({ inputRequestId: requestId }),
+  plan: ({ requestId }) => ({ approvalId: requestId }),
+});
+
 /** Says what kind of thing happens, not what is said, and when the person is asked. */
 function createProgressReport(sessionId: string, reporter: TaskReporter): (payload: AgentStreamPayload) => void {
-  const open = new Map<string, { approvalId: string } | { inputRequestId: string }>();
+  const open = new Map<string, ReturnType<typeof idOfRequest>>();
   return (payload) => {
     if (payload.kind === "sdk_message") {
       const { type, _partial } = payload.message;
@@ -198,22 +205,10 @@ function createProgressReport(sessionId: string, reporter: TaskReporter): (paylo
     if (payload.kind !== "riziro_event") return;
     const { event } = payload;
     reporter.progress({ sessionId, riziroEvent: event.type });
-    switch (event.type) {
-      case "permission_request":
-      case "exit_plan_mode_request":
-        open.set(event.request.requestId, { approvalId: event.request.requestId });
-        break;
-      case "ask_user_request":
-        open.set(event.request.requestId, { inputRequestId: event.request.requestId });
-        break;
-      case "permission_resolved":
-      case "exit_plan_mode_resolved":
-      case "ask_user_resolved":
-        open.delete(event.requestId);
-        break;
-      default:
-        return;
-    }
+    const told = fromWire(event);
+    if (!told) return;
+    if (told.type === "asked") open.set(told.request.requestId, idOfRequest(told.request));
+    else open.delete(told.requestId);
     reporter.waitsFor([...open.values()].at(-1));
   };
 }

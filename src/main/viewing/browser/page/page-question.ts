@@ -30,6 +30,7 @@ export function questionOf(dialog: BrowserDialog): UserQuestion | undefined {
     question: `网页 ${inMarkdown(host)} ${says}：${inMarkdown(wordsOf(dialog))}`,
     options: labels.map((label) => ({ label })),
     multiSelect: false,
+    isConsent: type !== "alert" && type !== "prompt",
   };
 }
 

@@ -1,4 +1,10 @@
-import type { AskUserRequest, ExitPlanModeRequest, PermissionRequest } from "@riziro/shared/messages";
+import type {
+  AskUserRequest,
+  ExitPlanModeRequest,
+  PermissionRequest,
+  PersonRequest,
+  UserQuestion,
+} from "@riziro/shared/messages";
 import { createStore, Provider } from "jotai";
 import { act } from "react";
 import { createRoot } from "react-dom/client";
@@ -44,19 +50,16 @@ beforeEach(() => {
 
 const ids = (requestId: string) => ({ requestId, sessionId: "s", runId: "run" });
 
-async function openComposer(
-  requests: { permissions?: PermissionRequest[]; questions?: AskUserRequest[]; plans?: ExitPlanModeRequest[] },
-  begun = "",
-) {
+const permission = (id: string) => ({ ...ids(id), kind: "permission", toolName: "Bash" }) as PermissionRequest;
+const plan = (id: string) => ({ ...ids(id), kind: "plan" }) as ExitPlanModeRequest;
+const asking = (id: string, question: UserQuestion) =>
+  ({ ...ids(id), kind: "question", questions: [question] }) as AskUserRequest;
+
+async function openComposer(requests: PersonRequest[], begun = "") {
   const store = createStore();
   const draft = draftAtomOf(agentDraftsAtom, "s");
   store.set(draft, begun);
-  const { permissions = [], questions = [], plans = [] } = requests;
-  store.set(agentStateOf("s").requests, {
-    permissions: permissions.map((request) => ({ ...request, kind: "permission" as const })),
-    questions: questions.map((request) => ({ ...request, kind: "question" as const })),
-    plans: plans.map((request) => ({ ...request, kind: "plan" as const })),
-  });
+  store.set(agentStateOf("s").requests, requests);
   let answer: ReturnType<typeof useAnswerInWords>;
   function Composer() {
     answer = useAnswerInWords("s", draft);
@@ -89,7 +92,7 @@ async function openComposer(
 }
 
 test("words answer only what could be read before they were begun", async () => {
-  const { answer, write } = await openComposer({ plans: [ids("read") as ExitPlanModeRequest] }, "顺便改错字");
+  const { answer, write } = await openComposer([plan("read")], "顺便改错字");
   expect(answer()).toBeUndefined();
   await new Promise((resolve) => setTimeout(resolve, 2 * NOTICING_MS));
   await write("");
@@ -98,7 +101,7 @@ test("words answer only what could be read before they were begun", async () => 
 });
 
 test("a yes that was begun before the request waits for no other one: it counts when it is sent again", async () => {
-  const { store, draft, send } = await openComposer({ plans: [ids("early") as ExitPlanModeRequest] }, "可以");
+  const { store, draft, send } = await openComposer([plan("early")], "可以");
   await send("可以");
   expect([host.heard, store.get(draft)]).toEqual([[], "可以"]);
   await send("可以");
@@ -106,22 +109,19 @@ test("a yes that was begun before the request waits for no other one: it counts 
 });
 
 test("words that the agent does not get are in the composer again, before what was written since", async () => {
-  const plan = ids("gone") as ExitPlanModeRequest;
-  const { store, draft, send } = await openComposer({ plans: [plan] });
+  const gone = plan("gone");
+  const { store, draft, send } = await openComposer([gone]);
   host.isGone = true;
   host.meanwhile = () => store.set(draft, "还有");
   await send("先改第二步");
   expect(store.get(draft)).toBe("先改第二步\n\n还有");
   // The banner would send them, and leave them in the composer.
-  expect(store.get(begunAnswerOf(plan, { feedback: "" })).feedback).toBe("");
+  expect(store.get(begunAnswerOf(gone, { feedback: "" })).feedback).toBe("");
 });
 
 test("the topmost request is answered, and what is more than a yes or no reaches the agent first", async () => {
   const question = { question: "要测试吗？", options: [{ label: "要" }], multiSelect: false };
-  const { store, draft, write, send } = await openComposer({
-    permissions: ["a", "b"].map((id) => ({ ...ids(id), toolName: "Bash" }) as PermissionRequest),
-    questions: [{ ...ids("q"), questions: [question] } as AskUserRequest],
-  });
+  const { store, draft, write, send } = await openComposer([asking("q", question), permission("a"), permission("b")]);
   await send("嗯？");
   expect([host.heard, store.get(draft)]).toEqual([[], "嗯？"]);
   await write("");
@@ -137,7 +137,7 @@ test("the topmost request is answered, and what is more than a yes or no reaches
 });
 
 test("a picture that comes with an answer is with the agent before the answer", async () => {
-  const { send } = await openComposer({ permissions: [{ ...ids("a"), toolName: "Bash" } as PermissionRequest] });
+  const { send } = await openComposer([permission("a")]);
   const picture = { id: "1", filename: "图.png", mediaType: "image/png", localPath: "held/图.png", size: 1 };
   agentTrayOf("s").update(() => [entryOf(picture)]);
   await send("可以");
@@ -151,17 +151,14 @@ test("a picture that comes with an answer is with the agent before the answer", 
 
 test("what was ticked and written in the request stays part of the answer", async () => {
   const options = ["甲", "乙", "丙"].map((label) => ({ label }));
-  const request = {
-    ...ids("ticked"),
-    questions: [{ question: "要哪些？", options, multiSelect: true }],
-  } as AskUserRequest;
-  const plan = ids("begun") as ExitPlanModeRequest;
-  const { store, send } = await openComposer({ questions: [request], plans: [plan] });
+  const request = asking("ticked", { question: "要哪些？", options, multiSelect: true });
+  const begun = plan("begun");
+  const { store, send } = await openComposer([request, begun]);
   store.set(begunAnswerOf(request, {}), {
     answers: [{ selected: ["甲"], customText: "都要带图", showCustom: true }],
     place: 0,
   });
-  store.set(begunAnswerOf(plan, {}), { isWriting: true, feedback: "先备份" });
+  store.set(begunAnswerOf(begun, {}), { isWriting: true, feedback: "先备份" });
   await send("丙");
   await send("可以");
   expect(host.heard).toEqual([

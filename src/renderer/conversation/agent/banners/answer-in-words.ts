@@ -2,9 +2,11 @@ import type { AskUserRequest, ExitPlanModeRequest, PermissionRequest, RequestKin
 import {
   ASKED_BACK,
   byKind,
+  isAnswer,
   isReply,
   meaningOf,
   optionsIn,
+  requestsInSight,
   saidToPermission,
   saidToPlan,
   type PersonRequest,
@@ -18,7 +20,7 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { NOTICING_MS, writingSince } from "../../../lib/hands";
 import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
-import { agentStateOf, noteAsking, removeRequest, type WaitingRequests } from "../../../state/agents";
+import { agentStateOf, answerRequest, noteAsking } from "../../../state/agents";
 import type { DraftAtom } from "../../composer/draft";
 import { buildMessageText, releaseFiles } from "../sending/agent-message";
 import { sendDraft, type Way } from "../sending/send-draft";
@@ -49,8 +51,7 @@ function useBegunFor(draft: DraftAtom, requestId: string | undefined): Primitive
   return begunFor;
 }
 
-const topmost = ({ permissions, questions, plans }: WaitingRequests): PersonRequest | undefined =>
-  permissions[0] ?? questions[0] ?? plans[0];
+const topmost = (requests: readonly PersonRequest[]) => requestsInSight(requests)[0]?.request;
 
 /**
  * What is written below a request is meant as the answer: behind the turn it would wait for ever, since the turn waits for
@@ -68,10 +69,7 @@ export function useAnswerInWords(sessionId: string, draft: DraftAtom) {
 
   async function give(_: Store, __: string, message: AgentMessage): Promise<boolean> {
     noteAsking(sessionId);
-    const taken = answer(request!, store, message).then((isOver) => {
-      if (isOver) removeRequest(store, sessionId, request!.requestId);
-      releaseFiles(message);
-    });
+    const taken = answer(request!, store, message).then(() => releaseFiles(message));
     return aloud("回答没有送达 Agent", taken);
   }
   return {
@@ -107,8 +105,6 @@ const placeholderBelow: Readonly<Record<RequestKind, string>> = {
   plan: "写下对计划的意见，发送后交给 Agent",
 };
 
-const idsOf = ({ requestId, sessionId, runId }: PersonRequest) => ({ requestId, sessionId, runId });
-
 /** The agent must have read what is more than a yes or no before the answer lets it go on: what to do instead, and files. */
 async function tellAgent(store: Store, sessionId: string, message: AgentMessage): Promise<void> {
   const userMessage = await buildMessageText(store, sessionId, message);
@@ -116,24 +112,24 @@ async function tellAgent(store: Store, sessionId: string, message: AgentMessage)
   await desktopAPI.queueAgentMessage({ sessionId, userMessage, uuid: message.id, ...mentionsOf(message), ...manner });
 }
 
-async function answerPermission(request: PermissionRequest, store: Store, message: AgentMessage): Promise<boolean> {
+async function answerPermission(request: PermissionRequest, store: Store, message: AgentMessage): Promise<void> {
   const said = saidToPermission(request, messageOfDraft(message.text));
   if (!said) throw new Error(ASKED_BACK);
   const { isWish, ...answer } = said;
   if (isWish || message.attachments.length > 0) await tellAgent(store, request.sessionId, message);
-  await desktopAPI.respondPermission({ ...idsOf(request), ...answer });
-  return true;
+  await answerRequest<"permission">(store, request, answer);
 }
 
 /** Answers the question that is shown. With the last one all answers go; until then the next one is shown. */
-async function answerQuestion(request: AskUserRequest, store: Store, message: AgentMessage): Promise<boolean> {
+async function answerQuestion(request: AskUserRequest, store: Store, message: AgentMessage): Promise<void> {
   const { questions } = request;
   const said = messageOfDraft(message.text);
-  if (message.attachments.length > 0) await tellAgent(store, request.sessionId, message);
   const begun = begunAnswerOf(request, nothingAnswered(request));
   const { answers, place } = store.get(begun);
   const { selected, customText, showCustom } = answers[place]!;
   const question = questions[place]!;
+  if (!isAnswer(question, said)) throw new Error(ASKED_BACK);
+  if (message.attachments.length > 0) await tellAgent(store, request.sessionId, message);
   const named = optionsIn(question, said);
   // What they have ticked and written there is part of the answer.
   const own = [showCustom && customText.trim(), named.length === 0 && said].filter(Boolean).join("\n");
@@ -144,27 +140,21 @@ async function answerQuestion(request: AskUserRequest, store: Store, message: Ag
   });
   const texts = answerTexts(questions, given);
   const next = texts.indexOf("");
-  if (next >= 0) {
-    store.set(begun, { answers: given, place: next });
-    return false;
-  }
-  await desktopAPI.respondAskUser({ ...idsOf(request), answers: answersByQuestion(questions, texts) });
-  return true;
+  if (next >= 0) store.set(begun, { answers: given, place: next });
+  else await answerRequest<"question">(store, request, { answers: answersByQuestion(questions, texts) });
 }
 
-async function answerPlan(request: ExitPlanModeRequest, store: Store, message: AgentMessage): Promise<boolean> {
+async function answerPlan(request: ExitPlanModeRequest, store: Store, message: AgentMessage): Promise<void> {
   const said = messageOfDraft(message.text);
   const { isWriting, feedback } = store.get(begunAnswerOf(request, noFeedback));
   const begun = isWriting ? feedback.trim() : "";
   const answer = begun ? { action: "feedback" as const, feedback: `${begun}\n${said}` } : saidToPlan(said);
   if (!answer) throw new Error(ASKED_BACK);
   if (message.attachments.length > 0) await tellAgent(store, request.sessionId, message);
-  await desktopAPI.respondExitPlanMode({ ...idsOf(request), ...answer });
-  return true;
+  await answerRequest<"plan">(store, request, answer);
 }
 
-/** Answers whether the request is over. */
-const answer = byKind<Promise<boolean>, [Store, AgentMessage]>({
+const answer = byKind<Promise<void>, [Store, AgentMessage]>({
   permission: answerPermission,
   question: answerQuestion,
   plan: answerPlan,

@@ -1,9 +1,8 @@
-import type { PermissionRequest, PermissionResponse } from "@riziro/shared/messages";
+import type { PermissionRequest } from "@riziro/shared/messages";
 import { permissionChoices } from "@riziro/shared/permissions";
 import { readableToolName } from "@riziro/shared/product-tools";
 import { Shield, ShieldAlert, ShieldCheck, TriangleAlert } from "lucide-react";
 import { useId } from "react";
-import { desktopAPI } from "../../../lib/desktop-api";
 import { Button } from "../../../ui/button";
 import { BannerBody, BannerFrame, MainAnswer, onSingleClick } from "./banner-frame";
 import { RequestedCall } from "./requested-call";
@@ -21,9 +20,7 @@ const alarm = <TriangleAlert aria-hidden />;
 /** A tool call that waits to be allowed. */
 export function PermissionBanner({ request, waiting, onRequestStop }: BannerProps<PermissionRequest>) {
   const { dangerLevel, alwaysAllows, sdkDescription, warning } = request;
-  const answer = useAnswer(request, (ids, behavior: PermissionResponse["behavior"], alwaysAllow: boolean) =>
-    desktopAPI.respondPermission({ ...ids, behavior, alwaysAllow }),
-  );
+  const answer = useAnswer<"permission">(request);
   const isDangerous = dangerLevel === "dangerous";
   const scopeId = useId();
 
@@ -36,7 +33,7 @@ export function PermissionBanner({ request, waiting, onRequestStop }: BannerProp
       isWarning={isDangerous}
       hint="Enter 允许"
       onKey={(key) => {
-        if (key === "Enter") answer.run("allow", false);
+        if (key === "Enter") answer.run({ behavior: "allow", alwaysAllow: false });
         return key === "Enter";
       }}
       onRequestStop={onRequestStop}
@@ -49,7 +46,7 @@ export function PermissionBanner({ request, waiting, onRequestStop }: BannerProp
                 key={label}
                 {...(isDangerous && behavior === "allow" && { tone: "danger", icon: alarm })}
                 {...(alwaysAllow && { "aria-describedby": scopeId })}
-                onClick={onSingleClick(() => answer.run(behavior, alwaysAllow))}
+                onClick={onSingleClick(() => answer.run({ behavior, alwaysAllow }))}
               >
                 {label}
               </Answer>

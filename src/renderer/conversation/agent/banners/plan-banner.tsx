@@ -1,8 +1,7 @@
-import type { ExitPlanModeRequest, ExitPlanModeResponse } from "@riziro/shared/messages";
+import type { ExitPlanModeRequest } from "@riziro/shared/messages";
 import { PLAN_CHOICES } from "@riziro/shared/permissions";
 import { ClipboardList, MessageSquare, ShieldCheck, X, Zap } from "lucide-react";
 import { useId, useState } from "react";
-import { desktopAPI } from "../../../lib/desktop-api";
 import { Markdown } from "../../../timeline";
 import { Button } from "../../../ui/button";
 import { AnswerField } from "./answer-field";
@@ -25,16 +24,14 @@ export function ExitPlanModeBanner({ request, waiting, onRequestStop }: BannerPr
   const questionId = useId();
   const [focused, setFocused] = useState(FIRST_FOCUSED);
   const [{ isWriting, feedback }, setBegun] = useBegunAnswer(request, noFeedback);
-  const answer = useAnswer(request, (ids, action: ExitPlanModeResponse["action"]) =>
-    desktopAPI.respondExitPlanMode({ ...ids, action, ...(action === "feedback" && { feedback: feedback.trim() }) }),
-  );
-  const sendFeedback = () => feedback.trim() && answer.run("feedback");
+  const answer = useAnswer<"plan">(request);
+  const sendFeedback = () => feedback.trim() && answer.run({ action: "feedback", feedback: feedback.trim() });
 
   function choose(row: number): void {
     const { action } = PLAN_CHOICES[row]!;
     setFocused(row);
     if (action === "feedback") setBegun({ isWriting: true, feedback });
-    else answer.run(action);
+    else answer.run({ action });
   }
 
   function onKey(key: string): boolean {

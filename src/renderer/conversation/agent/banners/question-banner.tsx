@@ -1,7 +1,6 @@
 import type { AskUserRequest } from "@riziro/shared/messages";
 import { Check, MessageCircleQuestion } from "lucide-react";
 import { useRef, useState } from "react";
-import { desktopAPI } from "../../../lib/desktop-api";
 import { Button } from "../../../ui/button";
 import { BannerBody, BannerFrame } from "./banner-frame";
 import { useBegunAnswer } from "./begun-answer";
@@ -25,9 +24,7 @@ export function AskUserBanner({ request, waiting, onRequestStop }: BannerProps<A
   const question = questions[place]!;
   const answer = answers[place]!;
   const texts = answerTexts(questions, answers);
-  const send = useAnswer(request, (ids, given: string[]) =>
-    desktopAPI.respondAskUser({ ...ids, answers: answersByQuestion(questions, given) }),
-  );
+  const send = useAnswer<"question">(request);
 
   function show(other: number): void {
     if (!questions[other]) return;
@@ -42,7 +39,7 @@ export function AskUserBanner({ request, waiting, onRequestStop }: BannerProps<A
     const all = answerTexts(questions, given);
     if (!all[place]) return;
     if (all.includes("")) show(all.indexOf(""));
-    else send.run(all);
+    else send.run({ answers: answersByQuestion(questions, all) });
   }
 
   function choose(row: number): UserQuestionAnswer[] {

@@ -1,9 +1,7 @@
-import type { PermissionRequest } from "@riziro/shared/messages";
+import type { AnswerTo, RequestKind, RequestOf } from "@riziro/shared/messages";
 import { useStore } from "jotai";
 import { useAction } from "../../../lib/use-action";
-import { noteAsking, removeRequest } from "../../../state/agents";
-
-type RequestIds = Pick<PermissionRequest, "requestId" | "sessionId" | "runId">;
+import { answerRequest, noteAsking } from "../../../state/agents";
 
 export interface BannerProps<Request> {
   /** The oldest of its kind. Another request gets another banner. */
@@ -13,15 +11,11 @@ export interface BannerProps<Request> {
   onRequestStop(): void;
 }
 
-/** One answer at a time. The request stays on the screen until the host has taken one. */
-export function useAnswer<Arguments extends unknown[]>(
-  { requestId, sessionId, runId }: RequestIds,
-  respond: (ids: RequestIds, ...args: Arguments) => Promise<unknown>,
-) {
+/** One answer at a time. */
+export function useAnswer<Kind extends RequestKind>(request: RequestOf<Kind>) {
   const store = useStore();
-  return useAction("回答没有送达 Agent", async (...args: Arguments) => {
-    noteAsking(sessionId);
-    await respond({ requestId, sessionId, runId }, ...args);
-    removeRequest(store, sessionId, requestId);
+  return useAction("回答没有送达 Agent", (given: AnswerTo[Kind]) => {
+    noteAsking(request.sessionId);
+    return answerRequest<Kind>(store, request, given);
   });
 }

@@ -2,7 +2,7 @@ import { useAtomValue, useStore } from "jotai";
 import { useEffect } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
-import { agentStateOf, hasRequests } from "../../../state/agents";
+import { agentStateOf } from "../../../state/agents";
 import { requestFollowAtom } from "../../../timeline";
 import { returnToComposer, takeBackFiles } from "../sending/agent-message";
 import { QueuedMessageList } from "./queued-message-list";
@@ -47,7 +47,7 @@ export function SessionQueue({ sessionId, canSend, onTaken }: SessionQueueProps)
     <QueuedMessageList
       items={waiting.messages.filter(({ id }) => !waiting.leaving.some((each) => each.id === id))}
       canSendNow={canSend && !stopping && !compactInFlight}
-      isAsking={hasRequests(requests)}
+      isAsking={requests.length > 0}
       paused={waiting.isResting}
       onResume={goOn.run}
       onSendNow={sendNow.run}

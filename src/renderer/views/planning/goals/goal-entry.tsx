@@ -22,8 +22,7 @@ interface GoalEntryProps {
 export function GoalEntry({ entry, now, ...actions }: GoalEntryProps) {
   const { archived } = entry;
   const goal = { ...entry.goal, status: goalOutcome(entry.goal) };
-  const { permissions, questions, plans } = useAtomValue(agentStateOf(goal.sessionId).requests);
-  const pending = { askUser: questions.length, permission: permissions.length + plans.length };
+  const requests = useAtomValue(agentStateOf(goal.sessionId).requests);
   const objective = goalInWords(goal.goal);
   const latest = latestOf(goal);
   return (
@@ -44,7 +43,7 @@ export function GoalEntry({ entry, now, ...actions }: GoalEntryProps) {
           <p className="line-clamp-2 wrap-anywhere text-muted-foreground">验收：{goal.contract.verification}</p>
         )}
         <p className="flex flex-wrap items-center gap-x-2 gap-y-0.5 text-caption text-muted-foreground tabular-nums">
-          <span className="text-foreground">{goalStatusText(goal, archived ? noneWaits : pending, now)}</span>
+          <span className="text-foreground">{goalStatusText(goal, archived ? [] : requests, now)}</span>
           <span>{budgetText(goal, now)}</span>
           <SessionOf entry={entry} />
           {goal.turnStartedAt !== undefined && (
@@ -59,8 +58,6 @@ export function GoalEntry({ entry, now, ...actions }: GoalEntryProps) {
     </li>
   );
 }
-
-const noneWaits = { askUser: 0, permission: 0 };
 
 /** What the agent has said last, or what keeps it from going on. */
 function latestOf({ status, retry, stopReason, lastSummary, reasonCode }: AgentGoal): string | undefined {

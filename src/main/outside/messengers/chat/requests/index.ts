@@ -167,7 +167,7 @@ export function createChatRequests({ ports, seenIn, say, tellAgent, log }: ChatR
     asked.isInHand = true;
     try {
       if (said.isWish) asked.isHeard ||= await tellAgent(request.sessionId, message);
-      await said.give(person);
+      await person.answer(said.answer);
       open.delete(request.requestId);
       speak(chatId, said.outcome);
       return !said.isWish || asked.isHeard === true;

@@ -22,11 +22,10 @@ function startChat() {
     write: (text: string, files: object[] = []) =>
       requests.answer({ id: randomUUID(), chatId: "chat", text, files } as unknown as HeardMessage),
   };
-  const { answerPermission, answerPlan, answerQuestions } = approvals;
   const requests = createChatRequests({
     ports: {
       approvals,
-      person: { answerPermission, answerPlan, answerQuestions },
+      person: { answer: approvals.answer },
       runs: { ownerOf: () => ({ isStopping: chat.isStopping }) },
       isLookedAt: () => false,
       platformTime: Date.now,
@@ -52,7 +51,7 @@ test("what the screen answers while a chat still does is over, and is not asked 
   const heard = Promise.withResolvers<boolean>();
   chat.tellAgent = () => heard.promise;
   const writing = chat.write("先备份再压缩");
-  chat.approvals.answerPermission({ ...ids, behavior: "allow", alwaysAllow: false });
+  chat.approvals.answer({ kind: "permission", ...ids, behavior: "allow", alwaysAllow: false });
   heard.resolve(true);
   expect([await writing, (await decision).behavior]).toEqual([true, "allow"]);
   expect(await chat.write("继续")).toBe(false);
@@ -66,7 +65,7 @@ test("a word that comes before its request can be read allows nothing", async ()
   const { decision } = await chat.call("Bash", { command: "gzip a" });
   expect(await chat.write("好的")).toBe(true);
   expect(await chat.write("顺便看看日志")).toBe(false);
-  expect(chat.approvals.pendingRequests().permissions).toHaveLength(1);
+  expect(chat.approvals.pendingRequests()).toHaveLength(1);
   network.resolve();
   await shown();
   expect(await chat.write("", [{ kind: "image" }])).toBe(false);
@@ -85,7 +84,7 @@ test("who asks back has neither allowed nor refused, and answers next", async ()
   const { decision } = await chat.call("Bash", { command: "gzip a" });
   await shown();
   for (const text of ["嗯？", "等一下"]) expect(await chat.write(text)).toBe(true);
-  expect(chat.approvals.pendingRequests().permissions).toHaveLength(1);
+  expect(chat.approvals.pendingRequests()).toHaveLength(1);
   await chat.write("嗯，可以");
   expect((await decision).behavior).toBe("allow");
   expect(chat.said.map((text) => /gzip a|还不算回答/.exec(text)?.[0])).toEqual([
@@ -105,7 +104,7 @@ test("where the platform refuses the words of a request, its person still hears 
   await shown();
   expect(chat.said.at(-1)).toMatch(/请到电脑或手机上/);
   expect(await chat.write("好的")).toBe(false);
-  expect(chat.approvals.pendingRequests().permissions).toHaveLength(1);
+  expect(chat.approvals.pendingRequests()).toHaveLength(1);
 });
 
 test.each<[name: string, input: ToolInput, ...shown: string[]]>([
