@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { composerOf, editorOf } from "./frame/chat";
 import { isUsable, reachWithPointer, type Riziro } from "./frame/riziro";
-import { chooseTheme } from "./frame/settings-dialog";
+import { chooseTheme, openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 
 const conversationIn = (page: Page) => page.getByRole("navigation").getByText("周报");
@@ -35,6 +35,37 @@ test("a theme chosen in one window shows in the other", async ({ startRiziro }) 
   for (const page of [first, second]) {
     await expect.poll(() => page.evaluate(() => document.documentElement.className)).toContain("dark");
   }
+});
+
+test("settings that are open in both windows follow each other, and a save changes only what was changed", async ({
+  startRiziro,
+}) => {
+  const { first, second } = await openTwoWindows(await startRiziro());
+  const read = <Value>(ask: (api: typeof window.desktopAPI) => Promise<Value>) =>
+    first.evaluate(`(${String(ask)})(window.desktopAPI)`) as Promise<Value>;
+  const option = (page: Page, name: string, pressed?: true) =>
+    page.getByRole("button", { name, exact: true, ...(pressed && { pressed }) });
+
+  for (const page of [first, second]) await openSettings(page, "网络代理");
+  await option(first, "手动设置").click();
+  const address = (page: Page) => page.getByRole("textbox", { name: "代理地址" });
+  await address(first).fill("http://127.0.0.1:7890");
+  await address(first).press("Enter");
+  await expect.poll(() => address(second).inputValue()).toBe("http://127.0.0.1:7890");
+  await option(second, "跟随系统").click();
+  await option(first, "跟随系统", true).waitFor();
+  expect((await read((api) => api.getProxySettings())).manualUrl).toBe("http://127.0.0.1:7890");
+
+  for (const page of [first, second]) await page.getByRole("option", { name: "Chat 工具" }).click();
+  await option(first, "xAI Grok Imagine").click();
+  await option(second, "xAI Grok Imagine", true).waitFor();
+  await second.getByText("接口地址和模型").click();
+  const model = second.getByRole("textbox", { name: "图片模型" });
+  await model.fill("grok-画图");
+  await model.press("Enter");
+  await expect
+    .poll(() => read((api) => api.getChatToolCredentials("gpt-image")))
+    .toMatchObject({ provider: "xai", model: "grok-画图" });
 });
 
 test("a conversation belongs to the window that shows it until that closes", async ({ startRiziro }) => {

@@ -5,6 +5,7 @@ import type { HostLine } from "./line";
 import type { Subscriptions } from "./subscriptions";
 
 type Callback = (...payload: readonly unknown[]) => unknown;
+type ToMessage = (parameters: readonly unknown[]) => readonly unknown[];
 type Members = { [name: string]: unknown };
 
 interface OperationPorts {
@@ -18,26 +19,27 @@ export function createOperations({ line, subscribe, callSynchronously }: Operati
   const scope = createCoreScope(line.call);
   const readSettings = shareWhileRunning(() => line.call("settings:get", []));
 
+  function requestOf(name: string, { core }: MessageRow, toMessage: ToMessage, scopePosition?: number): Callback {
+    if (name === "settings:get") return readSettings;
+    if (name === "core-target:list") return scope.askTarget;
+    if (!core || core.scopeAt !== undefined) {
+      return async (...parameters) => line.call(name, toMessage(parameters));
+    }
+    return async (...parameters) =>
+      scope.call(
+        { name, core },
+        toMessage(parameters.slice(0, scopePosition)),
+        scopePosition === undefined ? undefined : (parameters[scopePosition] as CoreResourceScope | null | undefined),
+      );
+  }
+
   function operationOf(name: string, row: MessageRow, { scopePosition }: Operation): unknown {
     const argumentsOf = row.toArguments as ((...parameters: readonly unknown[]) => readonly unknown[]) | undefined;
-    const toMessage = (parameters: readonly unknown[]) => argumentsOf?.(...parameters) ?? parameters;
+    const toMessage: ToMessage = (parameters) => argumentsOf?.(...parameters) ?? parameters;
     switch (row.kind) {
-      case "request": {
-        if (name === "settings:get") return readSettings;
-        if (name === "core-target:list") return scope.askTarget;
-        const { core } = row;
-        if (!core || core.scopeAt !== undefined) {
-          return async (...parameters: readonly unknown[]) => line.call(name, toMessage(parameters));
-        }
-        return async (...parameters: readonly unknown[]) =>
-          scope.call(
-            { name, core },
-            toMessage(parameters.slice(0, scopePosition)),
-            scopePosition === undefined
-              ? undefined
-              : (parameters[scopePosition] as CoreResourceScope | null | undefined),
-          );
-      }
+      case "request":
+        // By its message the page knows when the answer is outdated.
+        return Object.assign(requestOf(name, row, toMessage, scopePosition), { message: name });
       case "notice":
         return (...parameters: readonly unknown[]) => line.notify(name, toMessage(parameters));
       case "sync":

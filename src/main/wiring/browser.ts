@@ -21,7 +21,6 @@ export function wireBrowser(areas: Areas): void {
     homeDir: homedir(),
     desktop,
     settings,
-    tellSettings: () => desktop.messages.sendToAll("settings:changed-by-host"),
     askPerson: approvals.askPerson,
     sessions,
     files,

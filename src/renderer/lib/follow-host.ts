@@ -1,8 +1,12 @@
+import { messagesOf, onOutdated, type Reading } from "./outdated-answers";
+
 interface HostValue<Value> {
   load(): Promise<Value>;
+  /** What `load` asks, when it is no operation of `desktopAPI` itself: it is read again when such an answer is outdated. */
+  asks?: readonly Reading[];
   /** Subscribes to the push that brings every new value, or only says that there is one: then `reload` gets it. */
   /** Or only a part of it: `adjust` puts it in, unless an answer is still to come that may be older. */
-  subscribe(take: (value: Value) => void, reload: () => void, adjust: (change: () => void) => void): () => void;
+  subscribe?(take: (value: Value) => void, reload: () => void, adjust: (change: () => void) => void): () => void;
   take(value: Value): void;
   /** A Core may have it: after a new connection to that, changes may have gone unheard. */
   isOfSession?: true;
@@ -25,7 +29,8 @@ export const readWhatIsMissing = ({ hasSameSessions }: { hasSameSessions: boolea
  * Loads a value from the host and follows its changes; returns the end of it. An answer that a push has overtaken is
  * older than what the page already shows, so it is dropped. What an interrupted line may have lost is loaded again.
  */
-export function followHost<Value>({ load, subscribe, take, name, failed, isOfSession }: HostValue<Value>): () => void {
+export function followHost<Value>(followed: HostValue<Value>): () => void {
+  const { load, asks = [], subscribe, take, name, failed, isOfSession } = followed;
   let newest = 0;
   let isMissing = false;
   let isReading = false;
@@ -53,7 +58,7 @@ export function followHost<Value>({ load, subscribe, take, name, failed, isOfSes
     take(value);
   };
   const adjust = (change: () => void) => (isReading || isMissing ? reload() : change());
-  const unsubscribe = subscribe(takePushed, reload, adjust);
+  const releases = [subscribe?.(takePushed, reload, adjust), onOutdated(messagesOf([load, ...asks]), reload)];
   const onLine = ({ detail }: WindowEventMap["riziro:line"]) => {
     if (detail.connected && (isMissing || !detail.isComplete)) reload();
   };
@@ -64,7 +69,7 @@ export function followHost<Value>({ load, subscribe, take, name, failed, isOfSes
 
   return () => {
     newest++;
-    unsubscribe();
+    for (const release of releases) release?.();
     followers.delete(readIfMissing);
     window.removeEventListener("riziro:line", onLine);
   };

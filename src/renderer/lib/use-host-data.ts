@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { failureText } from "./failure-text";
 import { followHost } from "./follow-host";
+import type { Reading } from "./outdated-answers";
 
 interface HostData<Value> {
   /** Null until it has been read. What was read before stays while it is read again. */
@@ -13,13 +14,21 @@ interface HostData<Value> {
   show(value: Value): void;
 }
 
-/** What a view reads from the host while it is there. `load` must stay the same function, as those of `desktopAPI` do. */
-export function useHostData<Value>(name: string, load: () => Promise<Value>): HostData<Value> {
+/**
+ * What a view reads from the host while it is there. `load` must stay the same function, as those of `desktopAPI` do. Where it
+ * is none of those itself, `asks` says which of them it calls: what any window changes of their answers is seen here.
+ */
+export function useHostData<Value>(
+  name: string,
+  load: () => Promise<Value>,
+  ...asks: readonly Reading[]
+): HostData<Value> {
   const [state, setState] = useState<Pick<HostData<Value>, "value" | "failure" | "isLoading">>({
     value: null,
     failure: null,
     isLoading: true,
   });
+  const asked = useRef(asks);
   const source = useRef<{ take(value: Value): void; reload(): void }>(null);
 
   useEffect(
@@ -27,6 +36,7 @@ export function useHostData<Value>(name: string, load: () => Promise<Value>): Ho
       followHost<Value>({
         name,
         load,
+        asks: asked.current,
         subscribe(take, reload) {
           source.current = { take, reload };
           return () => (source.current = null);

@@ -58,7 +58,7 @@ interface MemoryDesktopOptions {
 export function createMemoryDesktop(options: MemoryDesktopOptions = {}): MemoryDesktop {
   const workAreas = options.workAreas ?? [{ x: 0, y: 0, width: 1920, height: 1040 }];
   const missing: MissingAbilities = new Map(options.missing);
-  const registry = createMessageRegistry();
+  const registry = createMessageRegistry((names) => messages.sendToAll("window:answers-outdated", names));
 
   const open: MemoryWindow[] = [];
   const popups = new Set<MemoryWindow>();

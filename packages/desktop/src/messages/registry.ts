@@ -32,7 +32,8 @@ export interface MessageRegistry extends Pick<
 
 type Handler = (request: never, ...args: never) => unknown;
 
-export function createMessageRegistry(): MessageRegistry {
+/** `tellOutdated` hears which requests would be answered in another way by now. */
+export function createMessageRegistry(tellOutdated: (requests: readonly string[]) => void = () => {}): MessageRegistry {
   const handlers = new Map<string, { handler: Handler }>();
   const limits = new WeakMap<DesktopWindow, PageCheck>();
   let mayHear: PushCheck = () => true;
@@ -64,7 +65,13 @@ export function createMessageRegistry(): MessageRegistry {
       const isWithinLimits = "page" in request || (limits.get(request.window)?.(name, args) ?? true);
       if ((row.sender !== sender && row.sender !== "any-page") || !isWithinLimits)
         throw new Error(`此窗口无权使用“${name}”`);
-      return registration.handler(request as never, ...(args as never));
+      const answer = registration.handler(request as never, ...(args as never));
+      if (row.outdates.length === 0) return answer;
+      const done = (value: unknown) => {
+        tellOutdated(row.outdates);
+        return value;
+      };
+      return answer instanceof Promise ? answer.then(done) : done(answer);
     },
   };
 }

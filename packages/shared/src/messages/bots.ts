@@ -37,11 +37,11 @@ export const botMessages = {
   "bots:list-places": request<[], BotPlaces>().as("listBotPlaces"),
   "bots:list-bindings": request<[platform: MessagingPlatform], ImChatBinding[]>().as("listBotBindings"),
   /** To another workspace or session. Null when that cannot be. */
-  "bots:update-binding": request<[platform: MessagingPlatform, change: ImBindingUpdate], ImChatBinding | null>().as(
-    "updateBotBinding",
-  ),
+  "bots:update-binding": request<[platform: MessagingPlatform, change: ImBindingUpdate], ImChatBinding | null>()
+    .as("updateBotBinding")
+    .changing("bots:list-bindings"),
   /** Several bots can be in one chat. */
-  "bots:remove-binding": request<[platform: MessagingPlatform, chatId: string, botId?: string], boolean>().as(
-    "removeBotBinding",
-  ),
+  "bots:remove-binding": request<[platform: MessagingPlatform, chatId: string, botId?: string], boolean>()
+    .as("removeBotBinding")
+    .changing("bots:list-bindings"),
 };

@@ -68,10 +68,16 @@ export const browserMessages = {
   "agent:add-browser-bookmark": request<
     [input: Pick<BrowserBookmark, "title" | "url"> & { favicon?: string }],
     BrowserStartPage
-  >().as("addBrowserBookmark"),
-  "agent:remove-browser-bookmark": request<[id: string], BrowserStartPage>().as("removeBrowserBookmark"),
-  "agent:update-browser-home-url": request<[url: string]>().as("updateBrowserHomeUrl"),
-  "agent:clear-browser-history": request().as("clearBrowserHistory"),
+  >()
+    .as("addBrowserBookmark")
+    .changing("agent:get-browser-start-page"),
+  "agent:remove-browser-bookmark": request<[id: string], BrowserStartPage>()
+    .as("removeBrowserBookmark")
+    .changing("agent:get-browser-start-page"),
+  "agent:update-browser-home-url": request<[url: string]>()
+    .as("updateBrowserHomeUrl")
+    .changing("agent:get-browser-start-page"),
+  "agent:clear-browser-history": request().as("clearBrowserHistory").changing("agent:get-browser-start-page"),
   "agent:set-browser-guest-visibility": notice<[pages: BrowserGuestVisibility[]]>().as("setBrowserGuestVisibility"),
   "agent:browser-state-changed": push<[state: BrowserPageProjection]>().as("onAgentBrowserStateChanged"),
   "agent:browser-download-status": push<[download: BrowserDownloadStatus]>().as("onAgentBrowserDownloadStatus"),

@@ -27,6 +27,11 @@ describe("the message catalog", () => {
     expect(chat.filter(([, { core }]) => !/^chat|^copied-attachment$/.test(core?.family ?? ""))).toEqual([]);
   });
 
+  it("says only of requests that their answers are outdated", () => {
+    const outdated = rows.flatMap(([, row]) => row.outdates);
+    expect(outdated.filter((name) => messageRow(name)?.kind !== "request")).toEqual([]);
+  });
+
   it("finds rows by exact name only", () => {
     expect(messageRow("migration:exportV2")?.kind).toBe("request");
     expect(messageRow("migration:exportv2")).toBeUndefined();

@@ -41,7 +41,9 @@ export const channelMessages = {
   "channel:get-plan-quota": request<[channelId: string], PlanQuotaResult>().as("getChannelPlanQuota"),
 
   "proxy:get-settings": request<[], ProxySettings>().as("getProxySettings"),
-  "proxy:update-settings": request<[config: ProxySettings]>().as("updateProxySettings"),
+  "proxy:update-settings": request<[changes: Partial<ProxySettings>]>()
+    .as("updateProxySettings")
+    .changing("proxy:get-settings"),
   "proxy:detect-system": request<[], SystemProxyResult>().as("detectSystemProxy"),
   /** Whether the saved settings lead anywhere. */
   "proxy:test": request<[], { success: boolean; message: string }>().as("testProxy"),

@@ -12,17 +12,21 @@ export const chatToolMessages = {
   ),
   "chat-tool:update-state": request<[toolId: string, state: { enabled: boolean }, scope?: CoreResourceScope | null]>()
     .servedByCore("chat-tool", "chat_tools_update_state", { scopeAt: 2, needs: "chat.tools.configure.v1" })
-    .as("updateChatToolState"),
+    .as("updateChatToolState")
+    .changing("chat-tool:get-all-tools"),
   "chat-tool:update-credentials": request<
     [toolId: string, credentials: Record<string, string>, scope?: CoreResourceScope | null]
   >()
     .servedByCore("chat-tool", "chat_tools_update_credentials", { scopeAt: 2, needs: "chat.tools.credentials.v1" })
-    .as("updateChatToolCredentials"),
+    .as("updateChatToolCredentials")
+    .changing("chat-tool:get-credentials", "chat-tool:get-all-tools"),
   "chat-tool:test": request<[toolId: string, scope?: CoreResourceScope | null], { success: boolean; message: string }>()
     .servedByCore("chat-tool", "chat_tools_test", { scopeAt: 1, needs: "chat.tools.credentials.v1" })
     .as("testChatTool"),
-  "chat-tool:create-custom": request<[meta: ChatToolMeta]>().as("createCustomChatTool"),
-  "chat-tool:delete-custom": request<[toolId: string]>().as("deleteCustomChatTool"),
+  "chat-tool:create-custom": request<[meta: ChatToolMeta]>()
+    .as("createCustomChatTool")
+    .changing("chat-tool:get-all-tools"),
+  "chat-tool:delete-custom": request<[toolId: string]>().as("deleteCustomChatTool").changing("chat-tool:get-all-tools"),
   "chat-tool:custom-tool-changed": push().servedByCore("session").as("onCustomToolChanged"),
 
   "system-prompt:get-config": request<[], SystemPromptConfig>().as("getSystemPromptConfig"),

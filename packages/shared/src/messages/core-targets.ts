@@ -64,25 +64,33 @@ export const coreTargetMessages = {
   "core-connection:retry-local": request<[], void>().as("startLocalCore"),
   /** The Core on this machine ends, and the data is this desktop's again. */
   "core-connection:end-local": request<[], void>().as("endLocalCore"),
-  "core-connection:set-sharing": request<[enabled: boolean], CoreSharing>().as("setCoreSharing"),
+  "core-connection:set-sharing": request<[enabled: boolean], CoreSharing>()
+    .as("setCoreSharing")
+    .changing("core-connection:state"),
   "core-connection:invite": request<
     [ttlSeconds?: number, bindingTtlSeconds?: number],
     { url: string; expiresAt: number }
-  >().as("createCoreInvitation"),
+  >()
+    .as("createCoreInvitation")
+    .changing("core-connection:state"),
   "core-connection:pair-and-select": request<[invitation: string, tunnelUrl?: string], CoreTarget>().as(
     "pairAndSelectCoreInvitation",
   ),
-  "core-connection:revoke": request<[id: string], CoreSharing>().as("revokeCoreBinding"),
+  "core-connection:revoke": request<[id: string], CoreSharing>()
+    .as("revokeCoreBinding")
+    .changing("core-connection:state"),
 
   "execution-environment:list": request<[], ExecutionEnvironmentList>().as("listEnvironments"),
-  "execution-environment:create": request<[input: ExecutionEnvironmentInput], ExecutionEnvironment>().as(
-    "createEnvironment",
-  ),
-  "execution-environment:update": request<[input: ExecutionEnvironmentUpdate], ExecutionEnvironment>().as(
-    "updateEnvironment",
-  ),
-  "execution-environment:delete": request<[id: string], ExecutionEnvironmentList>().as("deleteEnvironment"),
-  "execution-environment:open": request<[id: string], { environment: ExecutionEnvironment; targetId: string }>().as(
-    "openEnvironment",
-  ),
+  "execution-environment:create": request<[input: ExecutionEnvironmentInput], ExecutionEnvironment>()
+    .as("createEnvironment")
+    .changing("execution-environment:list"),
+  "execution-environment:update": request<[input: ExecutionEnvironmentUpdate], ExecutionEnvironment>()
+    .as("updateEnvironment")
+    .changing("execution-environment:list"),
+  "execution-environment:delete": request<[id: string], ExecutionEnvironmentList>()
+    .as("deleteEnvironment")
+    .changing("execution-environment:list"),
+  "execution-environment:open": request<[id: string], { environment: ExecutionEnvironment; targetId: string }>()
+    .as("openEnvironment")
+    .changing("execution-environment:list"),
 };

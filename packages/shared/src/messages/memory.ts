@@ -20,7 +20,13 @@ export const memoryMessages = {
     .as("readWorkspaceProfile"),
   "agent:write-workspace-profile": request<[workspaceSlug: string, content: string, basedOn?: string]>()
     .servedByCore("domain", "saveWorkspaceProfileContent")
-    .as("writeWorkspaceProfile"),
+    .as("writeWorkspaceProfile")
+    .changing(
+      "agent:get-workspace-memory-summary",
+      "agent:list-workspace-auto-memory-files",
+      "agent:list-workspace-memory-archive-files",
+      "agent:get-memory-backlinks",
+    ),
   "agent:list-workspace-auto-memory-files": request<[workspaceSlug: string], TextFileTree>()
     .servedByCore("domain", "listWorkspaceAutoMemoryFiles")
     .as("listWorkspaceAutoMemoryFiles"),
@@ -31,7 +37,13 @@ export const memoryMessages = {
     [workspaceSlug: string, relativePath: string, content: string, basedOn?: string]
   >()
     .servedByCore("domain", "writeWorkspaceAutoMemoryFile")
-    .as("writeWorkspaceAutoMemoryFile"),
+    .as("writeWorkspaceAutoMemoryFile")
+    .changing(
+      "agent:get-workspace-memory-summary",
+      "agent:list-workspace-auto-memory-files",
+      "agent:list-workspace-memory-archive-files",
+      "agent:get-memory-backlinks",
+    ),
   "agent:list-workspace-memory-archive-files": request<[workspaceSlug: string], TextFileTree>()
     .servedByCore("domain", "listWorkspaceMemoryArchiveFiles")
     .as("listWorkspaceMemoryArchiveFiles"),
@@ -42,12 +54,24 @@ export const memoryMessages = {
     [workspaceSlug: string, relativePath: string, content: string, basedOn?: string]
   >()
     .servedByCore("domain", "writeWorkspaceMemoryArchiveFile")
-    .as("writeWorkspaceMemoryArchiveFile"),
+    .as("writeWorkspaceMemoryArchiveFile")
+    .changing(
+      "agent:get-workspace-memory-summary",
+      "agent:list-workspace-auto-memory-files",
+      "agent:list-workspace-memory-archive-files",
+      "agent:get-memory-backlinks",
+    ),
   "agent:delete-workspace-memory-file": request<
     [workspaceSlug: string, kind: WorkspaceMemoryKind, relativePath: string]
   >()
     .servedByCore("session")
-    .as("deleteWorkspaceMemoryFile"),
+    .as("deleteWorkspaceMemoryFile")
+    .changing(
+      "agent:get-workspace-memory-summary",
+      "agent:list-workspace-auto-memory-files",
+      "agent:list-workspace-memory-archive-files",
+      "agent:get-memory-backlinks",
+    ),
   "agent:search-memory-archive": request<[workspaceSlug: string, query: string, topK?: number], MemoryArchiveHit[]>()
     .servedByCore("domain", "searchWorkspaceMemoryArchive")
     .as("searchMemoryArchive"),
@@ -71,10 +95,12 @@ export const memoryMessages = {
     .as("readGlobalMemoryFile"),
   "agent:write-global-memory-file": request<[relativePath: string, content: string, basedOn?: string]>()
     .servedByCore("domain", "writeGlobalMemoryFile")
-    .as("writeGlobalMemoryFile"),
+    .as("writeGlobalMemoryFile")
+    .changing("agent:get-global-memory-summary", "agent:list-global-memory-files"),
   "agent:delete-global-memory-file": request<[relativePath: string]>()
     .servedByCore("domain", "deleteGlobalMemoryFile")
-    .as("deleteGlobalMemoryFile"),
+    .as("deleteGlobalMemoryFile")
+    .changing("agent:get-global-memory-summary", "agent:list-global-memory-files"),
   "agent:search-global-memory": request<[query: string, topK?: number], MemorySearchHit[]>()
     .servedByCore("domain", "searchGlobalMemory")
     .as("searchGlobalMemory"),

@@ -60,6 +60,8 @@ export class MessageRow<
     readonly toArguments?: (...parameters: never) => List,
     /** Present when a Core may answer the request, or tell the news, in the desktop's place. */
     readonly core: Core = undefined as Core,
+    /** The requests whose answers are others after this one. */
+    readonly outdates: readonly string[] = [],
   ) {}
 
   /** The bridge operation of this message. For a request that a Core may answer, the bridge adds for which one it is. */
@@ -81,7 +83,7 @@ export class MessageRow<
   sending<Own extends List>(
     toArguments: (...parameters: Own) => Arguments,
   ): MessageRow<Kind, Arguments, Answer, Names, ScopedAtNames, Own, From, Core> {
-    return new MessageRow(this.kind, this.sender, this.operations, toArguments, this.core);
+    return new MessageRow(this.kind, this.sender, this.operations, toArguments, this.core, this.outdates);
   }
 
   /**
@@ -94,18 +96,31 @@ export class MessageRow<
     details?: Omit<CoreService, "family" | "operation">,
   ): MessageRow<Kind, Arguments, Answer, Names, ScopedAtNames, Parameters, From, CoreService> {
     const core = { family, operation, ...details };
-    return new MessageRow(this.kind, this.sender, this.operations, this.toArguments, core);
+    return new MessageRow(this.kind, this.sender, this.operations, this.toArguments, core, this.outdates);
   }
 
   /** These pages may send the message, and no others. */
   from<Special extends Sender>(
     sender: Special,
   ): MessageRow<Kind, Arguments, Answer, Names, ScopedAtNames, Parameters, Special, Core> {
-    return new MessageRow(this.kind, sender, this.operations, this.toArguments, this.core);
+    return new MessageRow(this.kind, sender, this.operations, this.toArguments, this.core, this.outdates);
+  }
+
+  /** It changes what these requests answer: every page that shows such an answer asks again. */
+  changing(...names: string[]): this {
+    const { kind, sender, operations, toArguments, core } = this;
+    return new MessageRow(kind, sender, operations, toArguments, core, [...this.outdates, ...names]) as this;
   }
 
   private with<Row>(operation: Operation): Row {
-    return new MessageRow(this.kind, this.sender, [...this.operations, operation], this.toArguments, this.core) as Row;
+    return new MessageRow(
+      this.kind,
+      this.sender,
+      [...this.operations, operation],
+      this.toArguments,
+      this.core,
+      this.outdates,
+    ) as Row;
   }
 }
 

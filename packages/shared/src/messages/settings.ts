@@ -9,15 +9,15 @@ export const settingsMessages = {
   "settings:update": request<[updates: AppSettingsUpdate], AppSettings>().as("updateSettings"),
   "settings:get-system-theme": request<[], boolean>().as("getSystemTheme"),
   "settings:get-auto-launch": request<[], boolean>().as("getAutoLaunch"),
-  "settings:set-auto-launch": request<[enabled: boolean], void>().as("setAutoLaunch"),
+  "settings:set-auto-launch": request<[enabled: boolean], void>()
+    .as("setAutoLaunch")
+    .changing("settings:get-auto-launch"),
   "settings:show-connection": push<[connection: MessagingPlatform | "kelvo"]>().as("onShowConnection"),
   "settings:renderer-ready": notice().as("notifyRendererReady"),
   "settings:update-sync": synchronous<[updates: AppSettingsUpdate], boolean>().as("updateSettingsSync"),
   "settings:system-theme-changed": push<[isDark: boolean]>().as("onSystemThemeChanged"),
   "settings:theme-settings-changed":
     push<[theme: Pick<AppSettings, "themeMode" | "themeStyle" | "interfaceVariant">]>().as("onThemeSettingsChanged"),
-  /** By something else than a page's own request. */
-  "settings:changed-by-host": push<[]>().as("onSettingsChangedByHost"),
   "settings:developer-settings-changed":
     push<[change: Pick<AppSettings, "developerModeEnabled">]>().as("onDeveloperSettingsChanged"),
 

@@ -20,6 +20,8 @@ export const windowMessages = {
   "window:report-phase": request<[phase: string], void>().as("reportWindowPhase"),
   "window:confirm-bootstrap": request<[handoffId?: string], void>().as("confirmWindowBootstrap"),
   "window:report-sessions": request<[sessions: WindowSessionRef[]], void>().as("reportWindowSessions"),
+  /** Something has changed what these requests answered. */
+  "window:answers-outdated": push<[requests: readonly string[]]>().as("onAnswersOutdated"),
   "window:app-windows-changed": push<[windows: AppWindowSummary[]]>().as("onAppWindowsChanged"),
 
   "window:focus-session": request<

@@ -36,8 +36,6 @@ interface BrowserPorts
     > {
   paths: { startPage: string; certificates: string; pageVisitor: string };
   desktop: Pick<DesktopRuntime, "webPages" | "dialogs" | "clipboard" | "system">;
-  /** To the windows, which the host has not asked. */
-  tellSettings(): void;
   settings: Pick<SettingsStore, "get" | "update">;
   sessions: FileFinderPorts["sessions"] & Pick<Sessions, "getSession" | "addSessionData" | "onWorkspaceDeleted">;
   http: HttpClient;
@@ -143,8 +141,6 @@ export function createBrowser(ports: BrowserPorts): Browser {
       },
       agreed() {
         settings.update({ browserRiskAcknowledged: true });
-        // Whoever has agreed is not asked once more where the page shows.
-        ports.tellSettings();
       },
       refusal: "用户没有同意使用浏览器。不要再试，请用其他办法完成，或说明为什么需要它。",
       refusalWhenAway:

@@ -2,7 +2,7 @@ import { useRef } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { toast } from "../../lib/toast";
 import { version } from "../../lib/version";
-import { announceSettingsChange, useAppSetting } from "../../state/settings/app-settings";
+import { useAppSetting } from "../../state/settings/app-settings";
 import { SettingRow } from "../../ui/setting-row";
 import { countClick, type ClickCount } from "./developer-unlock";
 
@@ -22,7 +22,6 @@ export function VersionRow() {
     try {
       const { developerModeEnabled } = await desktopAPI.updateSettings({ developerModeEnabled: true });
       if (!developerModeEnabled) throw new Error("应用未确认启用开发者模式");
-      announceSettingsChange();
       toast.success("开发者模式已启用");
     } catch (error) {
       console.error("[开发者模式] 启用入口失败:", error);

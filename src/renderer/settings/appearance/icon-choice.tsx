@@ -2,7 +2,7 @@ import { APP_ICONS, appIconOf } from "@riziro/shared/settings";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useChoice } from "../../lib/use-choice";
 import { addressOfIcon } from "../../state/app-icon/app-icon";
-import { announceSettingsChange, useAppSetting } from "../../state/settings/app-settings";
+import { useAppSetting } from "../../state/settings/app-settings";
 import { moveFocus } from "../../ui/move-focus";
 import { SettingRow } from "../../ui/setting-row";
 import { Tooltip } from "../../ui/tooltip";
@@ -10,7 +10,6 @@ import { Tooltip } from "../../ui/tooltip";
 export function IconChoice() {
   const { choose, unsaved } = useChoice("应用图标没能更换", async (id: string) => {
     if (!(await desktopAPI.setAppIcon(id))) throw new Error("没有这个图标");
-    announceSettingsChange();
   });
   const stored = useAppSetting("appIconVariant");
   const chosen = appIconOf(unsaved ?? stored);

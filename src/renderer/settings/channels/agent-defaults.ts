@@ -3,7 +3,6 @@ import type { AppSettings } from "@riziro/shared/settings";
 import { desktopAPI } from "../../lib/desktop-api";
 import { toast } from "../../lib/toast";
 import { isChannelAgentUsable } from "../../state/channels/agent-use";
-import { announceSettingsChange } from "../../state/settings/app-settings";
 
 /** Which channels agents may use, and with which of them a new conversation begins. */
 type AgentDefaults = Pick<AppSettings, "agentChannelIds" | "agentChannelId" | "agentModelId">;
@@ -52,7 +51,7 @@ function changeAgentDefaults(
       await tellOfReplacement(agentChannelId);
     }
   });
-  lastChange = saved.then(announceSettingsChange, () => {});
+  lastChange = saved.catch(() => {});
   return saved;
 }
 

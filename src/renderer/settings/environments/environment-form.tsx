@@ -1,6 +1,7 @@
 import type { ExecutionEnvironment } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { useState } from "react";
+import { changesIn } from "../../lib/changes-in";
 import { desktopAPI } from "../../lib/desktop-api";
 import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
@@ -47,7 +48,7 @@ export function EnvironmentForm({ initial, hasSsh, onSaved, onClose }: Environme
       ...(kind === "paired" && { targetId }),
       ...(kind === "ssh" && { sshHost }),
     };
-    if (initial) await desktopAPI.updateEnvironment({ ...input, id: initial.id });
+    if (initial) await desktopAPI.updateEnvironment({ ...changesIn(initial, input), id: initial.id });
     else await desktopAPI.createEnvironment({ ...input, kind });
     toast.success(initial ? "环境已更新" : "环境已创建");
     onSaved();

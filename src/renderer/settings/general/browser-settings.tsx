@@ -2,7 +2,7 @@ import type { AppSettings } from "@riziro/shared/settings";
 import { desktopAPI } from "../../lib/desktop-api";
 import { toast } from "../../lib/toast";
 import { useSavedOnLeaving } from "../../lib/use-saved-on-leaving";
-import { announceSettingsChange, useAppSetting } from "../../state/settings/app-settings";
+import { useAppSetting } from "../../state/settings/app-settings";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";
 import { TextField } from "../../ui/text-field";
@@ -67,7 +67,6 @@ function AddressSetting({ name, label, description, placeholder, ...props }: Add
   const field = useSavedOnLeaving(saved, async (address) => {
     if (address && !isWebAddress(address)) throw new Error(fault);
     await save(address);
-    announceSettingsChange();
   });
   return (
     <SettingRow label={label} description={description}>

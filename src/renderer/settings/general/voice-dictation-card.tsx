@@ -10,7 +10,7 @@ import { useChoice } from "../../lib/use-choice";
 import { useHostData } from "../../lib/use-host-data";
 import { useSavedOnLeaving } from "../../lib/use-saved-on-leaving";
 import { shortcutOf } from "../../state/keys";
-import { announceSettingsChange, appSettingsAtom } from "../../state/settings/app-settings";
+import { appSettingsAtom } from "../../state/settings/app-settings";
 import { speechAccessWantedAtom } from "../../state/settings/settings-dialog";
 import { Button } from "../../ui/button";
 import { Disclosure } from "../../ui/disclosure";
@@ -39,7 +39,6 @@ export function VoiceDictationCard() {
   async function save(changes: VoiceDictationUpdate): Promise<void> {
     const updated = await desktopAPI.updateVoiceDictationSettings(changes);
     show(updated);
-    announceSettingsChange();
     const wasReady = stored && isDictationReady({ voiceDictation: stored });
     if (!wasReady && isDictationReady({ voiceDictation: updated })) await tellKey("voice-dictation", "语音输入", true);
   }

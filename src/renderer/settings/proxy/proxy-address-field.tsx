@@ -18,17 +18,18 @@ export function ProxyAddressField({ settings, isNew, onChange }: ProxyAddressFie
   const [typed, setTyped] = useState(settings.manualUrl);
   const [fault, setFault] = useState<string>();
 
-  // A saved address comes back in full and without its password.
+  // A saved address comes back in full and without its password. What is still being typed stays.
   if (settings !== shown) {
     setShown(settings);
-    setTyped(settings.manualUrl);
+    if (typed === shown.manualUrl) setTyped(settings.manualUrl);
   }
 
   function commit() {
     if (typed.trim() === settings.manualUrl) return;
     const read = readProxyAddress(typed);
-    if ("fault" in read) setFault(read.fault);
-    else onChange(read.address);
+    if ("fault" in read) return setFault(read.fault);
+    setShown({ ...settings, manualUrl: typed });
+    onChange(read.address);
   }
   useOnLeaving(commit);
 

@@ -18,7 +18,7 @@ const useOf = ({ enabled, mode }: ProxySettings): Use => (!enabled ? "off" : mod
 
 interface ProxyFormProps {
   settings: ProxySettings;
-  onChange(settings: ProxySettings): void;
+  onChange(changes: Partial<ProxySettings>): void;
   /** Shown while a proxy is in force. */
   test: ReactNode;
 }
@@ -29,11 +29,15 @@ export function ProxyForm({ settings, onChange, test }: ProxyFormProps) {
   const [isSettingUp, setIsSettingUp] = useState(false);
   const shown = isSettingUp ? "manual" : inForce;
 
-  function choose(use: Use, manualUrl = settings.manualUrl) {
-    const isIncomplete = use === "manual" && manualUrl.trim() === "";
+  function choose(use: Use, typed?: string) {
+    const isIncomplete = use === "manual" && (typed ?? settings.manualUrl).trim() === "";
     setIsSettingUp(isIncomplete);
-    if (isIncomplete || (use === inForce && manualUrl === settings.manualUrl)) return;
-    onChange({ enabled: use !== "off", mode: use === "off" ? settings.mode : use, manualUrl });
+    const isNewAddress = typed !== undefined && typed !== settings.manualUrl;
+    if (isIncomplete || (use === inForce && !isNewAddress)) return;
+    onChange({
+      ...(use === "off" ? { enabled: false } : { enabled: true, mode: use }),
+      ...(isNewAddress && { manualUrl: typed }),
+    });
   }
 
   return (

@@ -1,8 +1,7 @@
 import type { ProxySettings } from "@riziro/shared/messages";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
-import { createLatestValueQueue } from "../../lib/latest-value-queue";
 import { toast } from "../../lib/toast";
 import { useHostData } from "../../lib/use-host-data";
 import { SettingGroup } from "../../ui/setting-group";
@@ -13,26 +12,27 @@ import { ProxyTest } from "./proxy-test";
 
 export function ProxyTab() {
   const { value, failure, isLoading, reload, show } = useHostData("代理设置", desktopAPI.getProxySettings);
-  const [saves] = useState(() => createLatestValueQueue(desktopAPI.updateProxySettings));
+  const lastSave = useRef(Promise.resolve());
   const [revision, setRevision] = useState(0);
 
-  async function change(settings: ProxySettings) {
-    setRevision((count) => count + 1);
-    show(settings);
-    saves.replace(settings);
+  async function save(changes: Partial<ProxySettings>) {
     try {
-      await saves.flush();
+      await desktopAPI.updateProxySettings(changes);
     } catch (error) {
-      saves.cancel();
       toast.error("代理设置没能保存", { description: failureText(error) });
     }
     // What is in force now, without the password that may have been in the address.
     reload();
   }
+  function change(settings: ProxySettings, changes: Partial<ProxySettings>) {
+    setRevision((count) => count + 1);
+    show({ ...settings, ...changes });
+    lastSave.current = save(changes);
+  }
 
   if (value && !failure) {
-    const test = <ProxyTest revision={revision} whenSaved={saves.settle} />;
-    return <ProxyForm settings={value} onChange={(settings) => void change(settings)} test={test} />;
+    const test = <ProxyTest revision={revision} whenSaved={() => lastSave.current} />;
+    return <ProxyForm settings={value} onChange={(changes) => change(value, changes)} test={test} />;
   }
   return (
     <SettingGroup>

@@ -30,7 +30,12 @@ const modes = [
 
 export function ImageGenerationCard() {
   const tool = useAtomValue(chatToolsAtom)?.find(({ meta }) => meta.id === TOOL_ID);
-  const { value: stored, failure, reload, show } = useHostData("图片生成设置", loadCredentials);
+  const {
+    value: stored,
+    failure,
+    reload,
+    show,
+  } = useHostData("图片生成设置", loadCredentials, desktopAPI.getChatToolCredentials);
   return (
     <SettingGroup
       title="AI 图片生成"
@@ -71,12 +76,12 @@ function PictureService({ isOn, stored, onStored }: PictureServiceProps) {
 
   async function save(changes: Record<string, string>): Promise<void> {
     test.forget();
-    const credentials = { provider: provider.value, mode, ...changes };
-    await desktopAPI.updateChatToolCredentials(TOOL_ID, credentials, toolScopeOf(store));
+    await desktopAPI.updateChatToolCredentials(TOOL_ID, changes, toolScopeOf(store));
     onStored(await loadCredentials());
   }
   const saveField = async (changes: Record<string, string>) => {
-    await save(changes);
+    // Shown as one's own key where there is no team account, whatever is stored.
+    await save({ ...changes, fieldsOf: provider.value, ...(mode !== stored["mode"] && { mode }) });
     toast.success("图片生成设置已保存", { id: TOOL_ID });
   };
   const key = useSavedOnLeaving("", (apiKey) => saveField({ apiKey }));

@@ -24,7 +24,7 @@ export function WebSearchSettingsCard() {
   const store = useStore();
   const tool = useAtomValue(chatToolsAtom)?.find(({ meta }) => meta.id === TOOL_ID);
   const listFailure = useAtomValue(chatToolsFailureAtom);
-  const credentials = useHostData("联网搜索设置", loadCredentials);
+  const credentials = useHostData("联网搜索设置", loadCredentials, desktopAPI.getChatToolCredentials);
   const failure = credentials.failure ?? listFailure;
   useEffect(() => {
     if (failure !== null) toast.error("联网搜索设置加载失败，请重试", { id: TOOL_ID });

@@ -2,7 +2,6 @@ import type { BackupImportOptions, BackupImportPreview } from "@riziro/shared/me
 import { useCallback, useEffect, useRef, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
-import { announceSettingsChange } from "../../state/settings/app-settings";
 
 export type WorkspaceMapping = NonNullable<BackupImportOptions["workspaceMappings"]>[number];
 type PathMappings = BackupImportOptions["pathMappings"];
@@ -135,7 +134,6 @@ export function useMigrationImport() {
       });
       if (nameTakenFor.length > 0) return change({ isImporting: false, nameTakenFor });
       change({ preview: null, outcome: { success: true, warnings, restored, hasReplaced } });
-      announceSettingsChange();
     } catch (error) {
       change({ outcome: { success: false, error: failureText(error, "导入失败") } });
     }

@@ -2,6 +2,7 @@
 import type { WorkspaceCapabilities } from "@riziro/shared/messages";
 import { atom } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
+import { followHost } from "../../lib/follow-host";
 import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
 import { activeMainViewAtom } from "../main-view/main-view";
@@ -44,34 +45,34 @@ function notifyWorkspaceConfigChanges(changes: readonly CapabilityChange[]): voi
 }
 
 export function followCapabilities(store: Store): () => void {
-  let newest = 0;
+  let release = () => {};
 
-  async function read(isNews: boolean): Promise<void> {
-    const reading = ++newest;
+  function take(after: WorkspaceCapabilities): void {
+    const before = store.get(capabilitiesAtom);
+    store.set(capabilitiesAtom, after);
+    // Who looks at the list sees what they have just changed there.
+    const isSeen = store.get(activeMainViewAtom) === "agent-skills" || !store.get(isMainWindowAtom);
+    if (before && !isSeen) notifyWorkspaceConfigChanges(diffWorkspaceCapabilities(before, after));
+  }
+  function follow(): void {
+    release();
+    store.set(capabilitiesAtom, undefined);
     const slug = store.get(currentSlugAtom);
-    if (!isNews) store.set(capabilitiesAtom, undefined);
-    if (!slug) return;
-    try {
-      const after = await desktopAPI.getWorkspaceCapabilities(slug);
-      if (reading !== newest) return;
-      const before = store.get(capabilitiesAtom);
-      store.set(capabilitiesAtom, after);
-      // Who looks at the list sees what they have just changed there.
-      const isSeen = store.get(activeMainViewAtom) === "agent-skills" || !store.get(isMainWindowAtom);
-      if (before && !isSeen) notifyWorkspaceConfigChanges(diffWorkspaceCapabilities(before, after));
-    } catch (error) {
-      // The window shows another workspace by now, or another Core's.
-      if (reading === newest) console.error("[AgentSettings] 读取工作区能力失败:", error);
-    }
+    release = slug
+      ? followHost({
+          name: "工作区能力",
+          isOfSession: true,
+          load: () => desktopAPI.getWorkspaceCapabilities(slug),
+          subscribe: (_, reload) => desktopAPI.onCapabilitiesChanged(reload),
+          take,
+        })
+      : () => {};
   }
 
-  const ends = [
-    store.sub(currentSlugAtom, () => void read(false)),
-    desktopAPI.onCapabilitiesChanged(() => void read(true)),
-  ];
-  void read(false);
+  const unsubscribe = store.sub(currentSlugAtom, follow);
+  follow();
   return () => {
-    newest++;
-    for (const end of ends) end();
+    unsubscribe();
+    release();
   };
 }

@@ -206,7 +206,7 @@ export function followRuns(store: Store): () => void {
   /** What runs have told may have been missed. The person may just be writing an answer: what still waits stays in sight. */
   async function catchUp(): Promise<void> {
     const held = Array.from(agentStates.keys()).flatMap(requestsOf);
-    for (const [id, state] of agentStates) if (store.get(state.history)) void refreshHistory(store, id);
+    for (const id of agentStates.keys()) if (isHistoryHeld(id)) void refreshHistory(store, id);
     await restore();
     // The host has repeated the others, which took their places.
     for (const request of held) {
@@ -214,8 +214,11 @@ export function followRuns(store: Store): () => void {
       if (requestsOf(sessionId).includes(request)) removeRequest(store, sessionId, requestId);
     }
   }
-  const onLine = ({ detail }: WindowEventMap["riziro:line"]) =>
-    void (detail.connected && !detail.isComplete && catchUp());
+  function onLine({ detail }: WindowEventMap["riziro:line"]): void {
+    if (!detail.connected) return;
+    if (!detail.isComplete) return void catchUp();
+    for (const [id, state] of agentStates) if (store.get(state.historyError)) void refreshHistory(store, id);
+  }
 
   /** The Core has come back. For another one the window begins anew. */
   function followCore(): void {

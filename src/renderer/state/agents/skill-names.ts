@@ -2,6 +2,7 @@ import type { WorkspaceSkill } from "@riziro/shared/messages";
 import { atom } from "jotai";
 import { useEffect } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
+import { followHost } from "../../lib/follow-host";
 import type { Store } from "../core-target/core-target-atoms";
 import { agentWorkspacesAtom } from "./workspaces";
 
@@ -21,10 +22,15 @@ export async function loadSkills(store: Store, workspaceId: string | null | unde
 }
 
 export function useSkillNames(store: Store, workspaceId: string | null | undefined): void {
-  useEffect(() => {
-    const load = () =>
-      void loadSkills(store, workspaceId).catch((error: unknown) => console.warn("[Skill] 读取名称失败:", error));
-    load();
-    return desktopAPI.onCapabilitiesChanged(load);
-  }, [store, workspaceId]);
+  useEffect(
+    () =>
+      followHost({
+        name: "Skill 的名称",
+        isOfSession: true,
+        load: () => loadSkills(store, workspaceId),
+        subscribe: (_, reload) => desktopAPI.onCapabilitiesChanged(reload),
+        take() {},
+      }),
+    [store, workspaceId],
+  );
 }

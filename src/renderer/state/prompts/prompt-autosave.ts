@@ -2,6 +2,7 @@ import { withoutPrompt, withPrompt } from "@riziro/shared/system-prompts";
 import { atom } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { mergeTexts } from "../../lib/merge-texts";
 import { toast } from "../../lib/toast";
 import type { Store } from "..";
 import { storedPromptConfigAtom, unsavedPromptEditsAtom, type PromptEdit } from "./prompt-state";
@@ -45,21 +46,34 @@ export function savePromptsWhenClosing(store: Store): () => void {
 
 function createPromptAutosave(store: Store): PromptAutosave {
   const removing = new Set<string>();
+  /** The texts that the edits were made in. Another window may save a newer one meanwhile. */
+  const edited = new Map<string, string>();
   let pause: number | undefined;
   let longestWait: number | undefined;
   let run: Promise<void> | undefined;
 
-  const isEditable = (id: string) =>
-    store.get(storedPromptConfigAtom).prompts.some((prompt) => prompt.id === id && !prompt.isBuiltin);
+  const storedPrompt = (id: string) =>
+    store.get(storedPromptConfigAtom).prompts.find((prompt) => prompt.id === id && !prompt.isBuiltin);
+  const isEditable = (id: string) => storedPrompt(id) !== undefined;
+
+  function withOthersChanges(id: string, edit: PromptEdit): PromptEdit {
+    const theirs = storedPrompt(id)!.content;
+    const base = edited.get(id) ?? theirs;
+    if (edit.content === undefined || theirs === base) return edit;
+    return { ...edit, content: mergeTexts(base, edit.content, theirs) ?? edit.content };
+  }
 
   async function save(id: string, edit: PromptEdit): Promise<void> {
     // Another window may have deleted it; then there is nothing to save to.
     if (isEditable(id)) {
-      const prompt = await desktopAPI.updateSystemPrompt(id, edit);
+      const prompt = await desktopAPI.updateSystemPrompt(id, withOthersChanges(id, edit));
       store.set(storedPromptConfigAtom, (config) => withPrompt(config, prompt));
     }
     const edits = new Map(store.get(unsavedPromptEditsAtom));
-    if (edits.get(id) === edit && edits.delete(id)) store.set(unsavedPromptEditsAtom, edits);
+    if (edits.get(id) !== edit) return void edited.set(id, edit.content ?? edited.get(id)!);
+    edits.delete(id);
+    edited.delete(id);
+    store.set(unsavedPromptEditsAtom, edits);
   }
 
   /** One prompt that cannot be saved does not hold back the others. */
@@ -87,7 +101,9 @@ function createPromptAutosave(store: Store): PromptAutosave {
 
   return {
     edit(id, edit) {
-      if (removing.has(id) || !isEditable(id)) return;
+      const stored = storedPrompt(id);
+      if (removing.has(id) || !stored) return;
+      if (!edited.has(id)) edited.set(id, stored.content);
       store.set(unsavedPromptEditsAtom, (edits) => new Map(edits).set(id, { ...edits.get(id), ...edit }));
       clearTimeout(pause);
       pause = window.setTimeout(flushUnwatched, PAUSE_MS);

@@ -10,8 +10,6 @@ type Change = Partial<Omit<AppSettings, "voiceDictation">>;
 
 const storedAtom = atom(defaultAppSettings());
 const unsavedAtom = atom<readonly Change[]>([]);
-/** The host pushes only a few settings, so the windows tell each other when to read again. */
-const channelName = "app-settings";
 
 /** The user's preferences as the host has them, with what is being saved laid over them. */
 export const appSettingsAtom = atom((get) =>
@@ -28,7 +26,6 @@ export const updateAppSettingsAtom = atom(null, async (_, set, change: Change, f
   set(unsavedAtom, (changes) => [...changes, change]);
   try {
     set(storedAtom, await desktopAPI.updateSettings(change));
-    announceSettingsChange();
     return true;
   } catch (error) {
     toast.error(failure, { description: failureText(error) });
@@ -38,27 +35,11 @@ export const updateAppSettingsAtom = atom(null, async (_, set, change: Change, f
   }
 });
 
-/** Every window reads the settings again, this one too. */
-export function announceSettingsChange(): void {
-  const windows = new BroadcastChannel(channelName);
-  windows.postMessage(null);
-  windows.close();
-}
-
 /** Keeps `appSettingsAtom` current; returns the end of it. */
 export function followAppSettings(store: ReturnType<typeof createStore>): () => void {
   return followHost<AppSettings>({
     name: "设置",
-    load: () => desktopAPI.getSettings(),
-    subscribe(_, reload) {
-      const windows = new BroadcastChannel(channelName);
-      windows.onmessage = reload;
-      const hostsPushes = [desktopAPI.onDeveloperSettingsChanged(reload), desktopAPI.onSettingsChangedByHost(reload)];
-      return () => {
-        hostsPushes.forEach((ignore) => ignore());
-        windows.close();
-      };
-    },
+    load: desktopAPI.getSettings,
     take: (settings) => store.set(storedAtom, settings),
   });
 }

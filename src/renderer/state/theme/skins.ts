@@ -1,6 +1,7 @@
 import type { SkinInfo } from "@riziro/shared/messages";
 import type { createStore } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
+import { followHost } from "../../lib/follow-host";
 import { selectedSkinId } from "./theme-rules";
 import { skinsAtom, themeModeAtom, themeStyleAtom } from "./theme-state";
 
@@ -8,9 +9,17 @@ type Store = ReturnType<typeof createStore>;
 
 /** Loads the installed skins and follows their changes. A page that cannot learn them has none. */
 export function followSkins(store: Store): () => void {
-  const load = () => desktopAPI.getSkins().catch(() => []);
-  void load().then((skins) => store.set(skinsAtom, skins));
-  return desktopAPI.onSkinsChanged(() => void load().then((skins) => takeNewSkins(store, skins)));
+  let isFirst = true;
+  return followHost<readonly SkinInfo[]>({
+    name: "皮肤",
+    load: desktopAPI.getSkins,
+    subscribe: (_, reload) => desktopAPI.onSkinsChanged(reload),
+    take(skins) {
+      if (isFirst) store.set(skinsAtom, skins);
+      else void takeNewSkins(store, skins);
+      isFirst = false;
+    },
+  });
 }
 
 /** Whoever wore a skin that was deleted gets another theme from the host. */

@@ -10,7 +10,7 @@ export function useStartPage({ url, title }: Pick<BrowserTabState, "url" | "titl
   // A new address or title is a reason to read anew: the visit is in the history then.
   // eslint-disable-next-line react-hooks/exhaustive-deps
   const load = useCallback(() => desktopAPI.getBrowserStartPage(), [url, title]);
-  const { value, show } = useHostData("起始页", load);
+  const { value, show } = useHostData("起始页", load, desktopAPI.getBrowserStartPage);
 
   async function change(failure: string, work: () => Promise<BrowserStartPage>): Promise<void> {
     try {

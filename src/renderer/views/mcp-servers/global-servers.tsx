@@ -158,7 +158,8 @@ function GlobalMcpEditor({ isOpen, definition, workspaces, onSaved, onClose }: G
         hasOtherChanges={hasOtherChoice}
         onSave={async (name, { isBuiltin: _, lastTestResult: __, ...entry }) => {
           const mode = definition ? "update" : "create";
-          await desktopAPI.saveGlobalMcpServer({ name, entry, workspaceIds: chosen }, mode);
+          const workspaceIds = definition ? await withOthersChoices(definition, chosen) : chosen;
+          await desktopAPI.saveGlobalMcpServer({ name, entry, workspaceIds }, mode);
           onSaved();
           onClose();
         }}
@@ -171,4 +172,12 @@ function GlobalMcpEditor({ isOpen, definition, workspaces, onSaved, onClose }: G
       </McpServerForm>
     </Sheet>
   );
+}
+
+/** Another window, or the page of a workspace, may have let it in elsewhere since the form was opened. */
+async function withOthersChoices({ name, workspaceIds }: ShownGlobalMcp, chosen: readonly string[]): Promise<string[]> {
+  const stored = (await desktopAPI.listGlobalMcpServers()).find((each) => each.name === name);
+  const isMine = (id: string) => chosen.includes(id) !== workspaceIds.includes(id);
+  const others = (stored?.workspaceIds ?? workspaceIds).filter((id) => !isMine(id));
+  return [...others, ...chosen.filter(isMine)];
 }

@@ -37,6 +37,7 @@ export async function changeMemoryTopic(path: MemoryTopic, change: (text: string
 export const globalMemoryFolder: TextFolder = {
   onlyEnding: ".md",
   list: () => desktopAPI.listGlobalMemoryFiles(),
+  asks: [desktopAPI.listGlobalMemoryFiles],
   read,
   write: (path, content, basedOn) => desktopAPI.writeGlobalMemoryFile(path, content, basedOn),
   async create(path) {

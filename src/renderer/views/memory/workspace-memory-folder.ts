@@ -58,6 +58,7 @@ export function createWorkspaceMemoryFolder(slug: string): TextFolder {
     return { kind, place: places[folder!]!, path: steps.join("/") };
   }
   return {
+    asks: [desktopAPI.listWorkspaceAutoMemoryFiles, desktopAPI.listWorkspaceMemoryArchiveFiles],
     async list() {
       const profile = await desktopAPI.readWorkspaceProfile(slug);
       const folders = await Promise.all(

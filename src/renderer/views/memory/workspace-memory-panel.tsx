@@ -39,7 +39,7 @@ export function WorkspaceMemoryPanel({ workspaceSlug, search }: { workspaceSlug:
   );
 
   const loadSummary = useCallback(() => desktopAPI.getWorkspaceMemorySummary(workspaceSlug), [workspaceSlug]);
-  const { value: summary } = useHostData("工作区记忆", loadSummary);
+  const { value: summary } = useHostData("工作区记忆", loadSummary, desktopAPI.getWorkspaceMemorySummary);
   const { file } = files;
   const absolutePath = summary && file ? absolutePathOf(summary, file.path) : undefined;
 

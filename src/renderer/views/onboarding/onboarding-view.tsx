@@ -6,7 +6,6 @@ import { useAction } from "../../lib/use-action";
 import { EnvironmentCheckPanel } from "../../controls/environment/environment-check-panel";
 import { migrationImportOpenAtom } from "../../state/backup/import";
 import { windowsShellReadyAtom } from "../../state/environment/environment";
-import { announceSettingsChange } from "../../state/settings/app-settings";
 import { Button } from "../../ui/button";
 import { FeatureTour } from "./feature-tour";
 import { PaperBackdrop } from "./paper-backdrop";
@@ -25,10 +24,7 @@ export function OnboardingView({ onComplete, initialStep = "welcome", persistCom
   const [step, setStep] = useState(initialStep);
   const [isWindows] = useState(() => desktopAPI.getPlatformInfo().platform === "win32");
   const finish = useAction("没能记下已经看过，请重试", async () => {
-    if (persistCompletion) {
-      await desktopAPI.updateSettings({ onboardingCompleted: true });
-      announceSettingsChange();
-    }
+    if (persistCompletion) await desktopAPI.updateSettings({ onboardingCompleted: true });
     onComplete();
   });
   const afterTour = () => setStep(isWindows ? "environment" : "migration");

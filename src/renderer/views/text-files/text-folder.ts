@@ -1,3 +1,4 @@
+import type { Reading } from "../../lib/outdated-answers";
 import type { TextFileContent, TextFileFolder, TextFileLeaf, TextFileTree } from "@riziro/shared/messages";
 
 /**
@@ -6,6 +7,8 @@ import type { TextFileContent, TextFileFolder, TextFileLeaf, TextFileTree } from
  */
 export interface TextFolder {
   list(): Promise<TextFileTree>;
+  /** What `list` asks, where any window may change the answer. */
+  asks?: readonly Reading[];
   read(path: string): Promise<TextFileContent>;
   /** `basedOn` is the text that was changed, for a folder that refuses to write over another one. */
   write(path: string, content: string, basedOn?: string): Promise<unknown>;

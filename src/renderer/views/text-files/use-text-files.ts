@@ -1,5 +1,5 @@
 import { useSetAtom, useStore } from "jotai";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { aloud } from "../../lib/aloud";
 import { failureText } from "../../lib/failure-text";
 import { withLineEndsOf } from "../../lib/line-ends";
@@ -31,7 +31,7 @@ export type TextFiles = ReturnType<typeof useTextFiles>;
  * component that calls this another key.
  */
 export function useTextFiles(folder: TextFolder, openAtFirst?: string) {
-  const { value: tree, failure, reload: reloadTree } = useHostData("文件列表", folder.list);
+  const { value: tree, failure, reload: reloadTree } = useHostData("文件列表", folder.list, ...(folder.asks ?? []));
   const [file, setFile] = useState<OpenTextFile | null>(null);
   const [isInConflict, setIsInConflict] = useState(false);
   const newestRead = useRef(0);
@@ -63,9 +63,8 @@ export function useTextFiles(folder: TextFolder, openAtFirst?: string) {
     setFile(null);
   }
 
-  /** After others may have changed the folder. What is being edited stays. */
-  function reload(): void {
-    reloadTree();
+  /** Others may have changed the folder. What is being edited stays. */
+  const readAgain = useEffectEvent(() => {
     if (!file || isDirty) return;
     void folder.read(file.path).then(
       ({ content = "", isText, size }) =>
@@ -75,7 +74,8 @@ export function useTextFiles(folder: TextFolder, openAtFirst?: string) {
         }),
       () => {}, // It may have gone, and what shows is then all that is left of it.
     );
-  }
+  });
+  useEffect(() => readAgain(), [tree]);
 
   /** `mine` is what stood in the editor, where more than that is written. */
   async function write({ path, text }: OpenTextFile, basedOn?: string, mine = text): Promise<void> {
@@ -156,7 +156,7 @@ export function useTextFiles(folder: TextFolder, openAtFirst?: string) {
     isInConflict,
     open,
     close,
-    reload,
+    reload: reloadTree,
     save,
     saveAloud: saving.run,
     overwrite: overwriting.run,

@@ -21,7 +21,7 @@ const largestMessage = 1024 ** 3;
 export async function createPageServer(ports: PageServerPorts): Promise<PageServer> {
   const addresses = createAddresses(await readAddressKey(ports.folder));
   const access = createAppAccess();
-  const registry = createMessageRegistry();
+  const registry = createMessageRegistry((names) => sendTo(undefined, "window:answers-outdated", [names]));
   const schemeServers = new Map<PageScheme, SchemeServer>();
   const lines = new Map<string, WindowLine>();
   const strangers = createStrangers();

@@ -19,6 +19,14 @@ const DEVELOPER_KEYS = ["developerModeEnabled", "pluginSystemEnabled"];
 export function registerSettingsHandlers({ desktop, settings, autoLaunch, themeChanged }: SettingsHandlerPorts) {
   const { messages, appearance } = desktop;
 
+  // Whoever has changed one: a page, an import, or the host itself.
+  settings.onChange(() =>
+    messages.sendToAll("window:answers-outdated", [
+      "settings:get",
+      "settings:get-auto-launch",
+      "voice-dictation:get-settings",
+    ]),
+  );
   messages.handle("settings:get", () => settings.get());
   messages.handle("settings:update", ({ window }, updates) => {
     const merged = settings.update(updates);

@@ -10,7 +10,7 @@ import { detectSystemProxy } from "./system-proxy";
 
 export interface Proxy {
   settings(): ProxySettings;
-  update(settings: ProxySettings): void;
+  update(changes: Partial<ProxySettings>): void;
   /** For pages. */
   detectSystem(): Promise<SystemProxyResult>;
   /**

@@ -9,7 +9,8 @@ interface ProxySettingsStore {
   shown(): ProxySettings;
   /** As requests need it. */
   inForce(): Omit<ProxySettings, "hasPassword">;
-  update(settings: ProxySettings): void;
+  /** What is not among the changes stays. */
+  update(changes: Partial<ProxySettings>): void;
 }
 
 type Stored = Omit<ProxySettings, "hasPassword">;
@@ -61,8 +62,9 @@ export function createProxySettings({ path, secrets }: { path: string; secrets: 
       const stored = read();
       return { ...stored, manualUrl: addressIn(stored) };
     },
-    update(settings) {
-      const { enabled, mode, manualUrl } = asSettings(settings);
+    update(changes) {
+      if (typeof changes !== "object" || changes === null) throw new Error("代理配置必须是一个对象");
+      const { enabled, mode, manualUrl } = asSettings({ ...shown(), ...changes });
       const typed = manualUrl.trim();
       const isUnchanged = typed !== "" && typed === shown().manualUrl;
       const before = read().manualUrl;

@@ -34,10 +34,12 @@ export function pictureAccountIn(settings: ToolSettings): PictureSettings {
 
 /** What a page has sent, as it is stored. Without a new key the provider's own stays. */
 export function formPictureCredentials(settings: ToolSettings, sent: Record<string, string>): Record<string, string> {
-  const { provider, mode } = pictureSettingsIn(settings, sent["provider"]);
+  const { provider: chosen, mode } = pictureSettingsIn(settings, sent["provider"]);
+  // The fields may be those of a provider that is no longer the chosen one.
+  const provider = sent["fieldsOf"] ? providerIn(sent["fieldsOf"]) : chosen;
   const { apiKey = "", baseUrl, model } = sent;
   return {
-    provider,
+    provider: chosen,
     mode: (sent["mode"] || mode) === "byok" ? "byok" : "official",
     ...(apiKey.trim() && { [fieldOf(provider, "ApiKeyEncrypted")]: apiKey.trim() }),
     ...(baseUrl !== undefined && {

@@ -18,7 +18,7 @@ import { useBotPlaces } from "./use-bot-places";
 export function ChatBindings({ platform }: { platform: MessagingPlatform }) {
   const name = messagingPlatforms[platform];
   const load = useCallback(() => desktopAPI.listBotBindings(platform), [platform]);
-  const bindings = useHostData(`${name}聊天绑定`, load);
+  const bindings = useHostData(`${name}聊天绑定`, load, desktopAPI.listBotBindings);
   const { value, failure, isLoading } = bindings;
   const places = useBotPlaces();
   /** Chats have begun sessions since. */

@@ -5,7 +5,7 @@ import { useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
 import { builtInSounds, DEFAULT_NOTIFICATION_SOUNDS, playSound } from "../../../state/notices/sounds";
-import { announceSettingsChange, updateAppSettingsAtom, useAppSetting } from "../../../state/settings/app-settings";
+import { updateAppSettingsAtom, useAppSetting } from "../../../state/settings/app-settings";
 import { Button } from "../../../ui/button";
 import { IconButton } from "../../../ui/icon-button";
 import { Menu, MenuChoice, MenuDivider, MenuItem, SubMenu } from "../../../ui/menu";
@@ -27,7 +27,6 @@ export function SoundRows({ isDisabled }: { isDisabled: boolean }) {
   const [addingFor, setAddingFor] = useState<NotificationSoundEvent | null>(null);
   const remove = useAction("音效没能删除", async (id: string) => {
     await desktopAPI.removeCustomNotificationSound(id);
-    announceSettingsChange();
   });
   const ownSounds = custom.map(({ id, label }) => ({ value: id, label }));
   const options = [...builtInSounds, ...ownSounds, { value: "none", label: "无" }];
