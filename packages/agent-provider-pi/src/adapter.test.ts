@@ -292,6 +292,16 @@ describe("compaction", () => {
     expect(bench.lastBody()).not.toContain("最早的话");
   });
 
+  it("goes on with the task also when a message has joined meanwhile", async () => {
+    const bench = await openBench();
+    bench.provider.play(say("一"), call("CompactContext"), say("摘要"), say("做完了"));
+    await bench.turn("最早的话");
+    const isCompacting = (message: SDKMessage) => message.type === "system" && message.subtype === "compacting";
+    const onMessage = once(isCompacting, () => bench.adapter.joinTurn(SESSION, queued("用英文"), {}));
+    expect(outline(await bench.turn(long, { onMessage }))).toContain("say 做完了");
+    expect(bench.lastBody()).toMatch(/riziro_compaction_continuation.*用英文/);
+  });
+
   it("comes by itself when four fifths of the model's window are full", async () => {
     const bench = await openBench();
     expect(outline(await bench.turn("最早的话"))).not.toContain("system compacting");
@@ -409,6 +419,15 @@ it("takes no more input once a limit is reached", async () => {
   });
   expect(spend.mock.calls).toMatchObject([[{ input_tokens: 10_000, output_tokens: 10_000 }, { isWhole: true }]]);
   expect(bench.provider.requests).toHaveLength(1);
+});
+
+it("has answered when the last allowed reply is the answer", async () => {
+  const bench = await openBench();
+  const { countReply, reached: reachedLimit } = watchLimits(() => ({ maxTurns: 2 }));
+  bench.provider.play(call("ls"), say("做完了"));
+  const messages = await bench.turn("看看", { allowance: { spend: countReply, reachedLimit } });
+  expect(messages.at(-1)).toMatchObject({ subtype: "success" });
+  expect(bench.provider.requests).toHaveLength(2);
 });
 
 it("tells the model the shape of its answer, and fails when it has another", async () => {

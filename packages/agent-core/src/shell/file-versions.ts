@@ -16,10 +16,16 @@ type WriteVerdict =
 
 /** What one session's agent has seen of files, so that it never writes over something that it does not know. */
 export interface FileVersions {
-  /** `complete` is false when only a part of the file was read. */
-  record(path: string, seen: FileState & { complete: boolean }): void;
+  /** `complete` is false when only a part of the file was read. Parts that follow each other may make the whole. */
+  record(path: string, seen: FileState & Seen): void;
   /** Whether the file, as it is now, may be replaced as a whole. One that does not exist always may. */
   check(path: string, current: FileState | undefined): WriteVerdict;
+}
+
+interface Seen {
+  complete: boolean;
+  /** Of a part: its first line, and the one after its last, which is absent at the end of the file. */
+  part?: { from: number; next?: number | undefined };
 }
 
 const MOST_FILES = 500;
@@ -30,11 +36,20 @@ export const notLegible = (path: string) =>
 
 export function createFileVersions(): FileVersions {
   /** The least recently used first. */
-  const entries = new Map<string, FileState & { complete: boolean }>();
+  const entries = new Map<string, FileState & { complete: boolean; readUntil: number }>();
 
-  function record(path: string, seen: FileState & { complete: boolean }): void {
+  function record(path: string, { complete, part, ...seen }: FileState & Seen): void {
+    const known = entries.get(path);
+    const before = known && isSame(known, seen) ? known : { complete: false, readUntil: 1 };
+    // What was known of the same text is still known after a look at a part of it.
+    const follows = part !== undefined && part.from <= before.readUntil;
+    const entry = {
+      ...seen,
+      complete: complete || before.complete || (follows && part.next === undefined),
+      readUntil: Math.max(before.readUntil, follows ? (part.next ?? 1) : 1),
+    };
     entries.delete(path);
-    entries.set(path, seen);
+    entries.set(path, entry);
     if (entries.size > MOST_FILES) entries.delete(entries.keys().next().value!);
   }
 

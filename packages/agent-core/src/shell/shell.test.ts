@@ -32,3 +32,18 @@ it("takes a touched file for unchanged, and forgets the least recently used of 5
   expect(versions.check("0", state)).toEqual({ ok: true });
   expect(versions.check("1", state)).toMatchObject({ kind: "not_read" });
 });
+
+it("knows a file whose parts were read one after the other, also after one more look at a part", () => {
+  const versions = createFileVersions();
+  const seen = { mtimeMs: 1, size: 9, hash: "a", complete: false };
+  const check = () => versions.check("a", seen).ok;
+  versions.record("a", { ...seen, part: { from: 1, next: 2001 } });
+  versions.record("a", { ...seen, part: { from: 2500 } });
+  expect(check()).toBe(false);
+  versions.record("a", { ...seen, part: { from: 2001 } });
+  expect(check()).toBe(true);
+  versions.record("a", { ...seen, part: { from: 10, next: 20 } });
+  expect(check()).toBe(true);
+  versions.record("a", { ...seen, hash: "b", part: { from: 2001 } });
+  expect(versions.check("a", { ...seen, hash: "b" }).ok).toBe(false);
+});

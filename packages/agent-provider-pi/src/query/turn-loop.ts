@@ -102,7 +102,9 @@ export function createTurnLoop(
     const { finishTurn } = agent;
     agent.finishTurn = async (turn, signal) => {
       const decision = await finishTurn?.(turn, signal);
-      limit ??= allowance.reachedLimit();
+      // The last reply that is allowed may be the whole answer: nothing was cut short then.
+      const isAnswered = turn.toolResults.length === 0 && decision?.action !== "continue" && !agent.hasQueuedMessages();
+      if (!isAnswered) limit ??= allowance.reachedLimit();
       if (!limit) return decision || undefined;
       agent.clearAllQueues();
       return { action: "end" };
@@ -142,7 +144,10 @@ export function createTurnLoop(
       }
       // What a message has broken off stands before it in the conversation.
       if (waiting.length > 0) await Promise.race([caughtUp(), stopped]);
-      next = takeNext() ?? (goesOn ? guided(CONTINUATION) : undefined);
+      const joined = takeNext();
+      // What has joined meanwhile is answered on the way; the task goes on all the same.
+      next = goesOn ? [guided(CONTINUATION), joined ?? ""].join("\n\n").trimEnd() : joined;
+      if (next !== undefined && (limit ??= allowance.reachedLimit())) break;
     }
     close();
     return "ended";

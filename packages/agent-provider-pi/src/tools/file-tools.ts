@@ -60,8 +60,16 @@ export function createReadTool({ pi, cwd, versions, extractText }: Place & { ext
       const isDocument = hasCodedWords(pathOf(input)) || isBinary(asFile);
       const result = isDocument ? await (await documentTool(pathOf(input))).execute(id, input, ...rest) : asFile;
       const { offset = 1 } = input as { offset?: number };
-      if (seen)
-        versions.record(pathOf(input), { ...seen, complete: !isDocument && offset <= 1 && !isCutShort(result) });
+      if (seen) {
+        const next = nextLine(result);
+        const isWhole = !isCutShort(result);
+        const part = !isDocument && (isWhole || next !== undefined) && { from: offset, next };
+        versions.record(pathOf(input), {
+          ...seen,
+          complete: !isDocument && offset <= 1 && isWhole,
+          ...(part && { part }),
+        });
+      }
       // The details would hold the text a second time.
       const content = result.content.map(withVisibleZeros);
       const note = isDocument ? DOCUMENT_NOTE : encodingNoteOn(result, encoding);
@@ -118,6 +126,12 @@ async function meantFile(path: string): Promise<string> {
     if (!alike) throw error;
     return join(dirname(path), alike.name);
   }
+}
+
+/** Where the library says that the rest begins. */
+function nextLine({ content: [first] }: PiToolResult): number | undefined {
+  const found = first?.type === "text" && /Use offset=(\d+) to continue\.\]$/.exec(first.text.slice(-60));
+  return found ? Number(found[1]) : undefined;
 }
 
 function isCutShort({ content: [first], details }: PiToolResult): boolean {

@@ -3,7 +3,7 @@ import { homedir } from "node:os";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import type { CanUseTool, ToolInput } from "@riziro/agent-core/contract";
-import { isRecord } from "@riziro/shared";
+import { isRecord, parseJson } from "@riziro/shared";
 import { withDriveLetter } from "@riziro/shared/paths";
 import { unlessAborted, type PiTool } from "./definition";
 import { piToolDisplayName, toLibraryInput, toPermissionToolInput } from "./vocabulary";
@@ -26,7 +26,7 @@ export function behindPermission(tool: PiTool, { cwd, canUseTool }: { cwd: strin
     // Strict schemas are refused by many who only imitate a protocol.
     constrainedSampling: false,
     prepareArguments(input) {
-      const usual = isRecord(input) ? toLibraryInput(name, input) : input;
+      const usual = isRecord(input) ? toLibraryInput(name, withListsInText(tool.parameters, input)) : input;
       return tool.prepareArguments?.(usual) ?? usual;
     },
     async execute(toolUseId, input, signal = new AbortController().signal, ...rest) {
@@ -44,6 +44,21 @@ export function behindPermission(tool: PiTool, { cwd, canUseTool }: { cwd: strin
       return tool.execute(toolUseId, located(approved), signal, ...rest);
     },
   };
+}
+
+/**
+ * Some models send a list or a record as its JSON in a text. The library would take that for the only element, and the tool
+ * report success with it.
+ */
+function withListsInText(schema: unknown, input: ToolInput): ToolInput {
+  const properties = isRecord(schema) && isRecord(schema["properties"]) ? schema["properties"] : {};
+  const mended = Object.entries(input).map(([name, value]) => {
+    const wanted = isRecord(properties[name]) ? properties[name]["type"] : undefined;
+    const read =
+      typeof value === "string" && (wanted === "array" || wanted === "object") ? parseJson(value) : undefined;
+    return [name, (wanted === "array" ? Array.isArray(read) : isRecord(read)) ? read : value] as const;
+  });
+  return Object.fromEntries(mended);
 }
 
 /**

@@ -369,6 +369,22 @@ describe("the other tools", () => {
     ]);
   });
 
+  it("get a list that a model has sent as its JSON", async () => {
+    const bench = await openBench();
+    const input = z.object({ labels: z.array(z.string()), title: z.string() });
+    const file: AgentTool<typeof input> = {
+      server: "issues",
+      name: "file",
+      description: "Files an issue.",
+      input,
+      run: async (given) => ({ content: [{ type: "text", text: JSON.stringify(given) }] }),
+    };
+    bench.provider.play(call("mcp__issues__file", { labels: '["bug","急"]', title: "[1]" }));
+    expect(answersIn(await bench.turn("记下", { tools: [file] }))).toEqual([
+      'got {"labels":["bug","急"],"title":"[1]"}',
+    ]);
+  });
+
   it("include Riziro's own, and none that the preset forbids", async () => {
     const bench = await openBench();
     const input = z.object({ n: z.number().default(2) });
