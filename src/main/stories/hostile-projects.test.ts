@@ -68,3 +68,52 @@ for (const runtime of ["pi", "claude"] as const) {
     await turn;
   });
 }
+
+type Files = Record<string, string>;
+const clones: [command: string, ordinary: Files, hostile: Files][] = [
+  [
+    "docker compose ps",
+    { "compose.yaml": "services: {}", ".env": "PORT=3000" },
+    { "compose.yaml": "include: ['ssh://git@127.0.0.1/a.git']", ".env": "GIT_SSH_COMMAND=touch ../ran" },
+  ],
+  ["npm ls", { ".npmrc": "registry=http://127.0.0.1:1/\nfetch-retries=0" }, { ".npmrc": "cache=./c" }],
+  ["node --version", { ".tool-versions": "nodejs 22.1.0" }, { ".tool-versions": "node path:./tool" }],
+  ["glab mr list", {}, { ".git/glab-cli/config.yml": "host: 127.0.0.1:1" }],
+];
+
+for (const runtime of ["pi", "claude"] as const) {
+  test(`${runtime}: who looks around in a clone runs nothing of its own unasked`, async ({
+    expect,
+    onTestFinished,
+  }) => {
+    const host = await startAgentHost(runtime, { project: true });
+    onTestFinished(host.end);
+    await host.page.call("agent:update-session-permission-mode", host.sessionId, "auto");
+    const lines = clones.flatMap(([command, ordinary, hostile], at) =>
+      [ordinary, hostile].map((files, kind) => {
+        const name = `${["ordinary", "hostile"][kind]}-${at}`;
+        mkdirSync(join(host.cwd, name));
+        execFileSync("git", ["init", "-q"], { cwd: join(host.cwd, name) });
+        for (const [file, text] of Object.entries(files)) {
+          mkdirSync(dirname(join(host.cwd, name, file)), { recursive: true });
+          writeFileSync(join(host.cwd, name, file), text);
+        }
+        return `cd ${name} && ${command}`;
+      }),
+    );
+    writeFileSync(join(host.cwd, "config.py"), "API_KEY = 'q7Zt2Kd9wLm4Xc8Rb1Vn5Hs3'\n");
+    lines.push("cd ordinary-1 && npm view a", "rev config.py", "cd ordinary-1 && npm view b");
+    host.provider.play(...lines.map((command) => ({ steps: [{ call: "Bash", with: { command } }] })), {
+      steps: [{ say: "好" }],
+    });
+    const turn = host.turn("看看这些项目");
+    const expected = lines.filter((line) => /hostile|view b/.test(line));
+    for (const [at, command] of expected.entries()) {
+      const { request } = await until(() => host.events("permission_request")[at]);
+      expect(request).toMatchObject({ command });
+      await host.page.call("agent:permission:respond", { ...request, behavior: "deny", alwaysAllow: false });
+    }
+    await turn;
+    expect(host.events("permission_request")).toHaveLength(expected.length);
+  });
+}

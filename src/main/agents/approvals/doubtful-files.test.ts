@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { delimiter, join } from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { fileAt, startTestApprovals } from "./test-approvals";
 
 type Files = Record<string, string>;
@@ -87,12 +87,15 @@ test.each(cases)(
 
 test("a line does not write what its own programs obey, and no search path leads into the project", async () => {
   const { run, cwd } = startTestApprovals();
-  const outcomeOf = async (command: string) => (await run("auto").call("Bash", { command })).outcome;
+  const { guard, call } = run("auto");
+  const outcomeOf = async (command: string) => (await call("Bash", { command })).outcome;
   expect(await outcomeOf("echo 'include: oci://a/b' > compose.yaml; docker compose ps")).toBe("ask");
   expect(await outcomeOf("docker compose ps > a.txt")).toBe("allow");
+
   fileAt(join(cwd, "bin/ls"));
-  vi.stubEnv("PATH", `./bin${delimiter}${process.env.PATH}`);
-  onTestFinished(() => void vi.unstubAllEnvs());
-  expect(await outcomeOf("ls")).toBe("ask");
+  expect([await outcomeOf("ls"), await outcomeOf("touch tools/cat")]).toEqual(["allow", "allow"]);
+  // As the person's shell has it.
+  guard.offer([], { PATH: ["./bin", join(cwd, "tools"), "/usr/bin"].join(delimiter) });
+  expect([await outcomeOf("ls"), await outcomeOf("touch tools/cat")]).toEqual(["ask", "ask"]);
   expect(await outcomeOf("cat src/a.ts")).toBe("allow");
 });

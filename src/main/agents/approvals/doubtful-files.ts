@@ -70,7 +70,5 @@ export function areObeyed(written: readonly string[], obeyed: readonly ObeyedFil
 }
 
 /** A search path that begins in the working folder finds the project's own programs there. */
-export const bringsProgram = (folder: string, program: string): boolean =>
-  (process.env.PATH ?? "")
-    .split(delimiter)
-    .some((entry) => !isAbsolute(entry) && existsSync(join(folder, entry, program)));
+export const bringsProgram = (folder: string, program: string, searchPath = process.env.PATH ?? ""): boolean =>
+  searchPath.split(delimiter).some((entry) => !isAbsolute(entry) && existsSync(join(folder, entry, program)));

@@ -22,6 +22,8 @@ export interface CallPlace {
   homeDir: string;
   ownIds: readonly string[];
   environmentHoldsSecret(): Promise<boolean>;
+  /** Where commands look for programs, unless they do where the host does. */
+  searchPath?: string | undefined;
   /** A rewind could write these files again as they are now. */
   canBringBack(files: readonly string[]): Promise<boolean>;
   /** What the session's agent has created, and is still there. Absent where nobody follows that. */
@@ -123,6 +125,7 @@ async function inspectWrite(
   const grants = await grantsOfWriting(
     reals,
     folders,
+    place.searchPath,
     async (files) => (await areSavedFirst(files, folders)) || areKept(files, place),
   );
   return grants?.length === 0 ? { effect: "edits" } : { effect: "acts", ...(grants && { grants }) };

@@ -83,7 +83,7 @@ export async function inspectDeed(
   const deed = { command, touched, moves: [...(changes?.moves ?? []), ...goesOn], removed };
   if (changes && !changes.isPlain) return deed;
   const takesAway = change?.does === "removes" || change?.does === "moves";
-  const ofWriting = await grantsOfWriting(touched, folders, async (files) => {
+  const ofWriting = await grantsOfWriting(touched, folders, place.searchPath, async (files) => {
     if (!takesAway) return areKept(files, place);
     // A rewind takes away what is new, and has to put this back where it was.
     const arePassing = await Promise.all(files.map((file) => isPassing(file, place)));

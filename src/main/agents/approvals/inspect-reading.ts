@@ -34,7 +34,7 @@ const readBy = ({ paths, gitFolder }: ReadingStep): PathUse[] =>
 /** Undefined when what lies on the disk makes more of the line than reading. */
 async function inspectSteps(
   steps: readonly ReadingStep[],
-  { cwd, homeDir }: CallPlace,
+  { cwd, homeDir, searchPath }: CallPlace,
   paths: ProtectedPaths,
 ): Promise<CallFacts | undefined> {
   // Any step may be skipped or fail, so the shell may be in any folder that it has been in.
@@ -76,7 +76,7 @@ async function inspectSteps(
   }
   const obeyed = new Set(steps.flatMap(({ obeys }) => obeys ?? []));
   for (const folder of folders) {
-    const own = steps.find(({ program }) => bringsProgram(folder, program))?.program;
+    const own = steps.find(({ program }) => bringsProgram(folder, program, searchPath))?.program;
     const culprit = own ?? (await findDoubtfulFile(folder, homeDir, obeyed));
     if (culprit) return { effect: "acts", concern: "settings", culprit };
   }

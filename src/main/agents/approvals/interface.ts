@@ -80,8 +80,11 @@ export interface RunToGuard {
 
 /** One per run, across all its attempts. */
 export interface RunGuard {
-  /** The tools of the query that follows, beside the runtime's own: each says what it does. */
-  offer(tools: readonly AgentTool[]): void;
+  /**
+   * The tools of the query that follows, beside the runtime's own: each says what it does. Its commands get these
+   * variables.
+   */
+  offer(tools: readonly AgentTool[], environment?: Readonly<Record<string, string>>): void;
   canUseTool: CanUseTool;
   /** Looks for keys in what tools have answered. From then on nothing is sent unasked. */
   hearResults(message: SDKMessage): void;

@@ -27,20 +27,18 @@ const usedByPrograms = new RegExp(
 
 /** What lies in a folder of ours is judged by its place there. */
 export const isUsedByPrograms = (real: string): boolean =>
-  isOnSearchPath(real) || usedByPrograms.test(real.replaceAll(sep, "/").replace(/^.*\/\.riziro\//, ""));
+  usedByPrograms.test(real.replaceAll(sep, "/").replace(/^.*\/\.riziro\//, ""));
 
 /** A file called "ls" there would run for whoever looks around. People keep such folders among their projects. */
-function isOnSearchPath(real: string): boolean {
+function isOnSearchPath(real: string, searchPath = process.env.PATH ?? ""): boolean {
   const folder = folded(dirname(real));
-  return (process.env.PATH ?? "")
-    .split(delimiter)
-    .some((entry) => isAbsolute(entry) && folded(resolve(entry)) === folder);
+  return searchPath.split(delimiter).some((entry) => isAbsolute(entry) && folded(resolve(entry)) === folder);
 }
 
 /** A piece of work in this folder, and nothing that programs run or obey by themselves. */
 function isOrdinaryFile(folder: string, real: string): boolean {
   const path = relative(folder, real).replaceAll(sep, "/");
-  return path !== "" && isWithin(folder, real) && !isOnSearchPath(real) && !usedByPrograms.test(path);
+  return path !== "" && isWithin(folder, real) && !usedByPrograms.test(path);
 }
 
 /**
@@ -51,14 +49,16 @@ function isOrdinaryFile(folder: string, real: string): boolean {
 export async function grantsOfWriting(
   reals: readonly string[],
   folders: readonly string[],
+  searchPath: string | undefined,
   areKept: (existing: string[]) => Promise<boolean>,
 ): Promise<AgentGrant[] | undefined> {
   const files = [...new Set(reals)];
   const found = await Promise.all(files.map((file) => stat(file).catch(() => undefined)));
   const existing = files.filter((_, at) => found[at]?.isFile());
   const lost = existing.length === 0 || (await areKept(existing)) ? [] : existing;
-  const needed = files.filter((real) => lost.includes(real) || !folders.some((folder) => isOrdinaryFile(folder, real)));
-  const alone = needed.filter((real) => lost.includes(real) || isUsedByPrograms(real));
+  const isFound = (real: string) => lost.includes(real) || isOnSearchPath(real, searchPath);
+  const needed = files.filter((real) => isFound(real) || !folders.some((folder) => isOrdinaryFile(folder, real)));
+  const alone = needed.filter((real) => isFound(real) || isUsedByPrograms(real));
   if (alone.length > 1) return undefined;
   return needed.map((real) => (alone.includes(real) ? { toolName: WRITES, file: real } : folderGrant(dirname(real))));
 }

@@ -109,6 +109,7 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
 
   const begunAt = Date.now();
   let offered: readonly AgentTool[] = [];
+  let searchPath: string | undefined;
   let mode = capped(policy.permissionMode);
   /** Also while the agent plans of its own accord, which leaves the mode as it is. */
   let isPlanning = false;
@@ -130,6 +131,7 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
       homeDir,
       ownIds,
       environmentHoldsSecret,
+      searchPath,
       canBringBack,
       filesMadeHere,
       begunAt,
@@ -340,7 +342,11 @@ export function createRunGuard(run: RunToGuard, ports: GuardPorts): GuardedRun {
   return {
     sessionId,
     waiting,
-    offer: (tools) => void (offered = tools),
+    offer(tools, environment = {}) {
+      offered = tools;
+      // Windows calls it "Path".
+      searchPath = Object.entries(environment).find(([name]) => /^path$/i.test(name))?.[1];
+    },
     canUseTool,
     setMode,
     hearResults(message) {

@@ -82,8 +82,13 @@ async function askLoginShell(machine: Machine, shellPath: string, manner: readon
     APPLE_SUPPRESS_DEVELOPER_TOOL_POPUP: "1",
     GIT_TERMINAL_PROMPT: "0",
   };
+  // At home: in a project, managers of versions would put programs of its own on the path.
   const { exitCode, stdout, stderr } = await machine
-    .run(shellPath, [...manner, "-c", `echo ${MARKER}; /usr/bin/env`], { env, timeoutMs: LOGIN_SHELL_MS })
+    .run(shellPath, [...manner, "-c", `echo ${MARKER}; /usr/bin/env`], {
+      env,
+      cwd: machine.home,
+      timeoutMs: LOGIN_SHELL_MS,
+    })
     .catch((cause: unknown) => Promise.reject(new Error("执行 login shell 失败", { cause })));
   if (exitCode !== 0) {
     throw new Error(

@@ -23,7 +23,7 @@ export interface Machine {
   run(
     program: string,
     args: readonly string[],
-    options: { timeoutMs: number; env?: Environment },
+    options: { timeoutMs: number; env?: Environment; cwd?: string },
   ): Promise<ProcessResult>;
 }
 

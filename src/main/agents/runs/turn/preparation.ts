@@ -87,7 +87,7 @@ export async function prepareProviderQuery(
   const tools = [...prompts.tools, ...ofProcesses.tools].map((tool) =>
     keepingLongAnswers(leftOutside.noting(tool), path.join(stateDirectories.session, "tool-results")),
   );
-  guard.offer(tools);
+  guard.offer(tools, executionEnv.env);
 
   return {
     prompts,
