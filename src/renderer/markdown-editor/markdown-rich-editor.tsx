@@ -64,6 +64,11 @@ export function MarkdownRichEditor(props: MarkdownRichEditorProps) {
       isEditable,
       fileAccess: access,
       onChange: changed,
+      onWritingFailure(error) {
+        console.error("[MarkdownRichEditor] 写出文档失败:", error);
+        // One notice, however many keys follow.
+        toast.warning("有一处格式无法保存", { id: "writing-failure", description: "文字都会保留，请检查它的格式。" });
+      },
       onSave: () => press("onSave"),
       onCancel: () => press("onCancel"),
       onLink: () => setIsLinkOpen(true),

@@ -18,6 +18,9 @@ beforeEach(() => {
     isEditable: true,
     fileAccess: () => undefined,
     onChange: (text) => told.push(text),
+    onWritingFailure(error) {
+      throw error;
+    },
     onSave: nothing,
     onCancel: nothing,
     onLink: nothing,
@@ -157,7 +160,7 @@ test.each([
 });
 
 test.each([
-  ["- 甲\n- 乙\n- 丙", "乙", "[ ] ", "- 甲\n\n- [ ] 乙\n\n- 丙"],
+  ["- 甲\n- 乙\n- 丙", "乙", "[ ] ", "- 甲\n\n* [ ] 乙\n\n- 丙"],
   ["- 甲\n  - 乙", "乙", "[x] ", "- 甲\n  - [x] 乙"],
   ["甲", "甲", "- [ ] ", "- [ ] 甲"],
 ])("%j becomes a task where a box is typed in front of %s", (before, item, typed, after) => {

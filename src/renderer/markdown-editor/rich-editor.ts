@@ -13,6 +13,7 @@ import { OWN_COPY_TYPE } from "../timeline/copying/formatted-copy";
 import { documentExtensions } from "./document/schema";
 import { findChange } from "./document/find-change";
 import { definitionsIn, readDocument, readInSlices, type ReadSlice } from "./document/read-document";
+import { sayable } from "./document/sayable";
 import { sources } from "./document/source";
 import { taskInBullet } from "./document/task-in-bullet";
 import { createDocumentWriter, type Piece } from "./document/write-document";
@@ -32,6 +33,8 @@ interface RichEditorSetting {
   isEditable: boolean;
   fileAccess(): FileAccess | undefined;
   onChange(markdown: string): void;
+  /** A part of the text could not be written in its form. */
+  onWritingFailure(error: unknown): void;
   /** Whether anybody took the key. */
   onSave(): boolean;
   onCancel(): boolean;
@@ -89,6 +92,7 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
         return view ? (extension as NodeExtension).extend({ addNodeView: () => view }) : extension;
       }),
       keys,
+      sayable,
       taskInBullet,
       typedMarkdown,
     ],
@@ -142,7 +146,7 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
       setting.onChange(told.text);
     },
   });
-  const writer = createDocumentWriter(editor.schema);
+  const writer = createDocumentWriter(editor.schema, (error) => setting.onWritingFailure(error));
   /** What the owner has given last, and the same with the line ends of the editor. */
   let given = "";
   let hasReturns = false;

@@ -1,7 +1,13 @@
 import remarkCjkFriendly from "remark-cjk-friendly/parseOnly";
 import remarkGfm from "remark-gfm";
 import type { PluggableList } from "unified";
+import { emptyTasks } from "./empty-tasks";
 import { sentencePieces } from "./sentence-pieces";
 
 /** What Markdown is, wherever it is read: in replies, notes, previews and copies. */
-export const markdownSyntax: PluggableList = [[remarkGfm, { singleTilde: false }], remarkCjkFriendly, sentencePieces];
+export const markdownSyntax: PluggableList = [
+  [remarkGfm, { singleTilde: false }],
+  remarkCjkFriendly,
+  emptyTasks,
+  sentencePieces,
+];

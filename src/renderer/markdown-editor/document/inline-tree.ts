@@ -2,7 +2,7 @@ import { Mark, type Node } from "@tiptap/pm/model";
 import type { Delete, Emphasis, PhrasingContent, RootContent, Strong } from "mdast";
 import type { Handle } from "mdast-util-to-markdown";
 import { writeTree, type AsWritten } from "./parser";
-import { plainWritings } from "./plain-text";
+import { escapeSigns, plainWritings } from "./plain-text";
 
 /** How parts of a text were written before. */
 export interface KnownWritings {
@@ -15,7 +15,9 @@ export interface KnownWritings {
  * it count. No person could read that, so there a pair of tags takes the place of the signs.
  */
 export function writings(children: RootContent[]): string[] {
-  const handlers = plainWritings.map((write) => ({ text: ({ value }: { value: string }) => write(value) }));
+  const handlers = [...plainWritings, escapeSigns].map((write) => ({
+    text: ({ value }: { value: string }) => write(value),
+  }));
   const plain = handlers
     .map((each) => writeTree({ type: "root", children }, each))
     .filter((text) => !/[*_~]&#x|&#x[\dA-F]+;[*_~]/.test(text));
@@ -44,34 +46,50 @@ export function inlineTree(
   open: readonly Mark[] = [],
   known?: KnownWritings,
 ): PhrasingContent[] {
+  const lines = nodes.map((node, place) => {
+    const next = node.isText ? undefined : nodes.slice(place + 1).find(({ text }) => text?.trim() !== "");
+    // A blank line would end the paragraph.
+    return !next || next.isText ? node : node.type.create({ written: "<br>" }, null, node.marks);
+  });
+  return treeOfLines(lines, lineEnd, open, known);
+}
+
+function treeOfLines(
+  nodes: readonly Node[],
+  lineEnd: string | undefined,
+  open: readonly Mark[],
+  known: KnownWritings | undefined,
+): PhrasingContent[] {
   const tree: Written[] = [];
   for (let start = 0; start < nodes.length;) {
     const node = nodes[start]!;
-    const marks = node.marks.filter((each) => !each.isInSet(open));
+    // Code ends with its line.
+    const marks = node.marks.filter((each) => !each.isInSet(open) && (node.isText || !isCode(each.type.name)));
     // Within code and what stands as it is written, nothing else is formatted.
-    const mark = marks.find(({ type }) => !isCode(type.name)) ?? marks[0];
+    const mark = marks.find(({ type, attrs }) => !isCode(type.name) && !attrs.isBare) ?? marks.at(-1);
     let end = start + 1;
     const isWhole = mark !== undefined && isCode(mark.type.name);
-    while (mark && nodes[end] && (isWhole ? sameMarks(node, nodes[end]!) : mark.isInSet(nodes[end]!.marks))) end++;
+    while (mark && nodes[end] && (isWhole ? isSameCode(node, nodes[end]!) : mark.isInSet(nodes[end]!.marks))) end++;
     const group = nodes.slice(start, end);
     const written = known?.writings.get(node);
     if (!mark) tree.push(written === undefined ? leafTree(node, lineEnd) : rawTree(written));
     else if (mark.type.name === "verbatim") tree.push(rawTree(joinedTexts(group)));
     else if (mark.type.name === "code") tree.push({ type: "inlineCode", value: joinedTexts(group) });
-    else tree.push(...markedTree(mark, inlineTree(group, lineEnd, [...open, mark], known), known));
+    else tree.push(...markedTree(mark, treeOfLines(group, lineEnd, [...open, mark], known), known));
     start = end;
   }
   return tree as PhrasingContent[];
 }
 
-const sameMarks = (one: Node, other: Node) => Mark.sameSet(one.marks, other.marks);
+/** An address is no link there. */
+const isSameCode = (one: Node, other: Node) => other.isText && Mark.sameSet(marksOf(one), marksOf(other));
+const marksOf = ({ marks }: Node) => marks.filter(({ attrs }) => !attrs.isBare);
 const isCode = (name: string) => name === "code" || name === "verbatim";
 const joinedTexts = (nodes: readonly Node[]) => nodes.map((node) => node.text ?? " ").join("");
 const rawTree = (value: string): Written => ({ type: "written", value });
 
 function leafTree(node: Node, lineEnd: string | undefined): Written {
-  // Code that has become a part of a paragraph brings its lines along.
-  if (node.isText) return { type: "text", value: node.text!.replace(/\n\s*/g, lineEnd ?? "\n") };
+  if (node.isText) return { type: "text", value: node.text! };
   const written = node.attrs.written as string;
   return rawTree(lineEnd && written.endsWith("\n") ? lineEnd : written);
 }

@@ -1,5 +1,6 @@
 import { Mark, type Node } from "@tiptap/pm/model";
 import type { Group, Letters } from "./letters";
+import { sources } from "./source";
 
 /** Text as it stands, with the place of each of its letters. */
 export interface Before {
@@ -12,9 +13,32 @@ export interface Before {
 /** Reading more than this with every key would be felt. */
 const longText = 2_000;
 
-const words = /^[\p{L}\p{N}，。、；：？！]*$/u;
+const words = /^[\p{L}\p{N} ，。、；：？！]*$/u;
 /** A word that is no part of an address, a tag or the like. */
 const isBehindWord = (text: string) => /[\p{L}\p{N}]$/u.test(text) && !/[&<[@:/.][\w/.#-]*$/.test(text.slice(-100));
+
+/** What has come in the place of other words, behind a letter of the same text. Undefined where more has changed. */
+export function typedWords(old: Node, block: Node): { from: number; to: number; newTo: number } | undefined {
+  const from = old.content.findDiffStart(block.content);
+  const ends = old.content.findDiffEnd(block.content);
+  if (!from || !ends || !block.sameMarkup(old)) return undefined;
+  // Of equal letters side by side it may be either.
+  const overlap = Math.max(0, from - Math.min(ends.a, ends.b));
+  const [to, newTo] = [ends.a + overlap, ends.b + overlap];
+  const start = block.resolve(from);
+  const isOneText = start.sameParent(block.resolve(newTo)) && old.resolve(from).sameParent(old.resolve(to));
+  const isPlain =
+    isOneText &&
+    /[\p{L}\p{N}]$/u.test(start.nodeBefore?.text ?? "") &&
+    [block.textBetween(from, newTo, "\n", "\uFFFC"), old.textBetween(from, to, "\n", "\uFFFC")].every((each) =>
+      words.test(each),
+    );
+  return isPlain ? { from, to, newTo } : undefined;
+}
+
+/** Whether all that is new in a block are words behind others. These change no form of those around them. */
+export const isOnlyTyped = (block: Node, old: Node | undefined) =>
+  old !== undefined && sources.get(old)?.places !== undefined && typedWords(old, block) !== undefined;
 
 /**
  * Types words into a long text. Behind a letter they mean nothing but themselves, so the text need not be read again to
@@ -22,18 +46,14 @@ const isBehindWord = (text: string) => /[\p{L}\p{N}]$/u.test(text) && !/[&<[@:/.
  */
 export function typeIntoLongText(block: Node, before: Before): Before | undefined {
   const { block: old, text, letters } = before;
-  const from = old.content.findDiffStart(block.content);
-  const ends = old.content.findDiffEnd(block.content);
-  if (text.length < longText || !from || !ends || !block.sameMarkup(old)) return undefined;
-  // Of equal letters side by side it may be either.
-  const overlap = Math.max(0, from - Math.min(ends.a, ends.b));
-  const [to, newTo] = [ends.a + overlap, ends.b + overlap];
-  const typed = block.textBetween(from, newTo, undefined, "\uFFFC");
+  const change = text.length < longText ? undefined : typedWords(old, block);
+  if (!change) return undefined;
+  const { from, to, newTo } = change;
+  const typed = block.textBetween(from, newTo);
   const start = letters.spans[2 * from - 1]!;
   const end = to > from ? letters.spans[2 * to - 1]! : start;
   const marks = old.resolve(from).nodeBefore!.marks;
   const isPlain =
-    [typed, letters.shown.slice(from, to)].every((each) => words.test(each)) &&
     block.cut(from, newTo).children.every((node) => Mark.sameSet(node.marks, marks)) &&
     isBehindWord(text.slice(0, start)) &&
     !/[*_~]/.test(text[end] ?? "");

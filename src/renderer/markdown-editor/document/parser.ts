@@ -21,11 +21,12 @@ export interface AsWritten {
 }
 const written = ({ value }: AsWritten) => value;
 
-export function writeTree(tree: Root, handlers: Options["handlers"] = {}): string {
+export function writeTree(tree: Root, handlers: Options["handlers"] = {}, bullet: Options["bullet"] = "-"): string {
   const options: Options = {
     emphasis: "*",
-    bullet: "-",
-    rule: "-",
+    bullet,
+    // Behind the sign of an item, others would belong to that.
+    rule: "_",
     handlers: { written, ...handlers } as Options["handlers"],
   };
   return writeWithoutPictures((image) => {

@@ -4,6 +4,8 @@ import { inlineTree, writings, type KnownWritings } from "./inline-tree";
 import type { Group } from "./letters";
 import type { Before } from "./long-text";
 import { escapeBars, escapeSigns, plainWritings } from "./plain-text";
+import type { VerbatimKind } from "./schema";
+import type { Writing } from "./writing-context";
 
 /** A change that lies between the same signs, with all that it cuts through. */
 interface Cut {
@@ -13,12 +15,6 @@ interface Cut {
   /** What the new words stand between. */
   above: string;
   below: string;
-}
-
-interface Patch {
-  text: string;
-  /** Source that someone changes means what it says. */
-  isSource: boolean;
 }
 
 /**
@@ -31,13 +27,15 @@ export function* patches(
   tail: Before,
   opening: string,
   isInCell: boolean,
-): Generator<Patch> {
+): Generator<Writing> {
   for (const cut of cutsOf(block, head, tail)) {
     const start = block.sameMarkup(head.block) ? head.text.slice(0, head.whole.innerStart) : opening;
     const end = block.sameMarkup(tail.block) ? tail.text.slice(tail.whole.innerEnd) : "";
-    const isSource = cut.around.mark?.type.name === "verbatim";
+    // Source that someone changes means what it says.
+    const { type, attrs } = cut.around.mark ?? {};
+    const isSure = type?.name === "verbatim" && attrs!.kind !== ("formula" satisfies VerbatimKind);
     for (const written of writingsOf(cut, head, isInCell)) {
-      yield { text: start + cut.above + written + cut.below + end, isSource };
+      yield { text: start + cut.above + written + cut.below + end, isSure };
     }
   }
 }

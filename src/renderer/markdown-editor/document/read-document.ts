@@ -12,7 +12,8 @@ export interface ReadSlice {
   end: number;
 }
 
-const propertiesPattern = /^\uFEFF?---[ \t]*\n(?:[^]*?\n)?(?:---|\.\.\.)[ \t]*(?=\n|$)/;
+/** A blank line below the first one makes that a rule. */
+const propertiesPattern = /^\uFEFF?---[ \t]*\n(?![ \t]*\n)(?:[^]*?\n)?(?:---|\.\.\.)[ \t]*(?=\n|$)/;
 
 /** The parser's work grows faster than its text, so it gets a piece at a time. */
 const pieceLength = 6_000;
@@ -98,9 +99,15 @@ const startOf = (node: Nodes) => node.position!.start.offset!;
 
 /** Reads one block that stands alone, with the definitions of its document. */
 export function readBlock(text: string, definitions: string, schema: Schema, letters?: Letters): Node | undefined {
+  const blocks = readBlocks(text, definitions, schema, letters);
+  return blocks.length === 1 ? blocks[0] : undefined;
+}
+
+/** None where the last of them does not end with the text. */
+export function readBlocks(text: string, definitions: string, schema: Schema, letters?: Letters): readonly Node[] {
   const needed = definitions && text.includes("[") ? `${text}\n\n${definitions}` : text;
   const { children } = parseMarkdown(needed);
   const own = children.filter((node) => startOf(node) < text.length || startOf(node) === 0);
-  if (own.length !== 1 || own[0]!.position!.end.offset! > text.length) return undefined;
-  return createReader(needed, schema, children, letters).document(own, { type: "", gap: "" })[0];
+  if (own.length === 0 || own.at(-1)!.position!.end.offset! > text.length) return [];
+  return createReader(needed, schema, children, letters).document(own, { type: "", gap: "" });
 }

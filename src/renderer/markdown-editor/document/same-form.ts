@@ -1,35 +1,55 @@
 import type { Node } from "@tiptap/pm/model";
 import type { VerbatimKind } from "./schema";
 
-/** Whether two blocks say the same in the same form. Blanks between words and signs are no difference, except in code. */
+/**
+ * Whether two blocks say the same in the same form. Except in code, nobody sees how many blanks part two words, on which
+ * side of a sign they stand, and the ends of lines that have nothing on one side.
+ */
 export const haveSameForm = (one: Node, other: Node) => one.eq(other) || formOf(one) === formOf(other);
+
+export const haveSameWords = (one: Node, other: Node) => wordsOf(one) === wordsOf(other);
+const wordsOf = ({ textContent }: Node) => textContent.replace(/\s+/g, "");
+
+/** Whether nobody sees more of it than room. */
+export const isEmptyParagraph = ({ type, textContent }: Node) => type.name === "paragraph" && !textContent.trim();
 
 function formOf(block: Node): string {
   // A paragraph that is nothing but a formula is read as one.
   if (block.attrs.kind === ("formula" satisfies VerbatimKind)) {
-    return headOf(block.type.schema.node("paragraph")) + block.textContent.replace(/\n/g, "↵").replace(/\s+/g, "");
+    return headOf(block.type.schema.node("paragraph")) + seen(block.textContent.replace(/\n/g, "↵"));
   }
   if (block.type.spec.code) return headOf(block) + block.textContent;
-  if (!block.isTextblock) return `${headOf(block)}(${block.children.map(formOf).join()})`;
-  let form = headOf(block);
+  if (block.isTextblock) return headOf(block) + formOfText(block);
+  // Only a document has room for empty lines.
+  const shown = block.children.filter((child) => !isEmptyParagraph(child));
+  return `${headOf(block)}(${shown.map(formOf).join()})`;
+}
+
+function formOfText(block: Node): string {
+  let form = "";
   let marksBefore = "";
   for (const node of block.children) {
     if (!node.isText) {
-      // A heading is one line, wherever it was broken before.
-      if (block.type.name !== "heading") form += "↵";
+      form += "↵";
       continue;
     }
-    const text = node.text!.replace(/\s+/g, "");
+    const text = node.text!;
     const marks = node.marks
       // An address is a link by itself and a formula a formula, whether or not someone has made it one.
       .filter(({ attrs }) => !attrs.isBare && attrs.kind !== ("formula" satisfies VerbatimKind))
       .map(({ type, attrs }) => `${type.name}${attrs.href ?? ""}`)
       .join();
-    if (!text) continue;
-    form += marks === marksBefore ? text : `‹${marks}›${text}`;
-    marksBefore = marks;
+    form += marks === marksBefore || !text.trim() ? text : `‹${marks}›${text}`;
+    if (text.trim()) marksBefore = marks;
   }
-  return form;
+  return seen(form);
 }
+
+const seen = (form: string) =>
+  form
+    .replace(/\s+/g, " ")
+    .replace(/ *(‹[^›]*›) */g, (whole, mark: string) => (whole === mark ? mark : ` ${mark}`))
+    .replace(/ ?↵ ?/g, "↵")
+    .replace(/^[ ↵]+|[ ↵]+$/g, "");
 
 const headOf = ({ type, attrs }: Node) => `${type.name}${JSON.stringify(attrs)}`;

@@ -41,6 +41,16 @@ const VerbatimBlock = Node.create({
 
 /** Its language is all that stands behind the fence; the first word names the grammar. */
 const Code = CodeBlock.extend({
+  // Before a list makes an item of the next line.
+  priority: 200,
+  addKeyboardShortcuts() {
+    const keys = this.parent!();
+    return {
+      ...keys,
+      Enter: (pressed) => keys.Enter!(pressed) || pressed.editor.commands.newlineInCode(),
+      "Shift-Enter": ({ editor }) => editor.commands.newlineInCode(),
+    };
+  },
   // What is pasted stays text.
   addProseMirrorPlugins: () => [],
 });
@@ -126,7 +136,8 @@ export const documentExtensions = [
   writingHabits,
   ListItem.extend({ content: "block+" }),
   TaskList,
-  TaskItem.extend({ content: "block+" }).configure({
+  // Behind a box stands what would be a paragraph without it.
+  TaskItem.extend({ content: "(paragraph | markdownImage | markdownVideo | verbatimBlock) block*" }).configure({
     nested: true,
     a11y: { checkboxLabel: ({ textContent }) => textContent || "待办" },
   }),

@@ -14,6 +14,7 @@ export const taskInBullet = Extension.create({
         const { bulletList, listItem, taskList, taskItem } = schema.nodes;
         const $from = state.doc.resolve(range.from);
         if ($from.depth < 3 || $from.node(-1).type !== listItem || $from.index(-1) > 0) return null;
+        if ($from.parent.type.name !== "paragraph") return null;
         const list = $from.node(-2);
         if (list.type !== bulletList) return null;
         tr.delete(range.from, range.to);

@@ -1,42 +1,51 @@
 import type { Node } from "@tiptap/pm/model";
+import { chooseWriting } from "./choose-writing";
 import { fenceAround } from "./plain-text";
 import { sources, type Source } from "./source";
-import { openingOf, withLeads, writeHolder } from "./write-holder";
+import { writeAnew } from "./write-anew";
+import { openingOf, withLeads, writeHolder, writeHolderAnew } from "./write-holder";
 import { writeList } from "./write-list";
 import { writeTable } from "./write-table";
-import { writeTextBlock } from "./write-text";
-import type { WritingContext } from "./writing-context";
+import { writeText } from "./write-text";
+import type { Writing, WritingContext } from "./writing-context";
 
 /** Writes a block as it was, or what has changed in it into the text of the one that it was made of. */
 export function writeBlock(block: Node, old: Node | undefined, context: WritingContext): Source {
   const known = sources.get(block);
-  if (known && !!known.isInCell === !!context.isInCell) return known;
-  const source = writeChanged(block, old, context);
+  if (known && !!known.isInCell === !!context.isInCell && !context.isMisread) return known;
+  const source = chooseWriting(block, context, () => writingsOf(block, old, context));
   sources.set(block, context.isInCell ? { ...source, isInCell: true } : source);
   return source;
 }
 
-function writeChanged(block: Node, old: Node | undefined, context: WritingContext): Source {
+function* writingsOf(block: Node, old: Node | undefined, context: WritingContext): Generator<Writing> {
   const same = old?.type === block.type ? old : undefined;
   switch (block.type.name) {
     case "paragraph":
     case "heading":
     case "markdownImage":
     case "markdownVideo":
-      return { text: writeTextBlock(block, context) };
+      return yield* writeText(block, context);
     case "verbatimBlock":
-      return { text: indentOf(same) + block.textContent };
+      return yield { text: indentOf(same) + block.textContent, isSure: true };
     case "codeBlock":
-      return { text: writeCode(block, same) };
+      yield { text: writeCode(block, same) };
+      return yield { text: writeCode(block, undefined) };
     case "horizontalRule":
-      return { text: "---" };
-    case "blockquote":
-      return writeHolder(block, same, { opening: openingOf(same) ?? "> ", lead: "> " }, context);
+      return yield { text: "---", isSure: true };
+    case "blockquote": {
+      const form = { opening: openingOf(same) ?? "> ", lead: "> " };
+      yield writeHolder(block, same, form, context);
+      return yield* writeHolderAnew(block, { ...form, opening: "> " }, context);
+    }
     case "table":
-      return writeTable(block, same, context);
+      yield writeTable(block, same, context);
+      break;
     default:
-      return writeList(block, old, context);
+      yield writeList(block, old ?? (sources.has(block) ? block : undefined), context);
+      yield writeList(block, undefined, context);
   }
+  yield { text: writeAnew([block], context.signs.includes("-") ? "*" : "-") };
 }
 
 const indentOf = (old: Node | undefined) => (old && /^[\uFEFF \t]*/.exec(sources.get(old)?.text ?? "")![0]) ?? "";

@@ -1,7 +1,14 @@
 import type { Node, Schema } from "@tiptap/pm/model";
+import { isOnlyTyped } from "./long-text";
 import { pairUp, textsBefore } from "./pair-up";
+import { readBlocks } from "./read-document";
+import { haveSameForm, isEmptyParagraph } from "./same-form";
+import type { VerbatimKind } from "./schema";
 import { hasBlankLine, sources, takeSource } from "./source";
+import { writeAnew } from "./write-anew";
 import { writeBlock } from "./write-blocks";
+import { placeOf } from "./write-holder";
+import type { WritingContext } from "./writing-context";
 
 /** A block with its text, and with what stands between it and the block before. */
 export interface Piece {
@@ -9,13 +16,37 @@ export interface Piece {
   text: string;
 }
 
-/** Writes back what was read: what nobody has changed stands as it did. */
-export function createDocumentWriter(schema: Schema) {
+/**
+ * Writes back what was read: what nobody has changed stands as it did. A block that cannot be written keeps its words, and
+ * `onFailure` hears of it.
+ */
+export function createDocumentWriter(schema: Schema, onFailure: (error: unknown) => void = rethrow) {
   /** The blocks as they were last written or read. */
   let last: readonly Node[] = [];
   let definitions = "";
   /** Blocks that have gone. Undoing brings them back as others that are equal. */
   let gone: readonly Node[] = [];
+
+  function writeChanged(
+    block: Node,
+    partner: Node | undefined,
+    above: Node | undefined,
+    context: WritingContext,
+  ): void {
+    const { gap, after } = (partner && sources.get(partner)) ?? {};
+    try {
+      writeBlock(block, partner, context);
+    } catch (error) {
+      onFailure(error);
+      sources.set(block, { text: writeAsWords(block) });
+    }
+    const isKept =
+      gap !== undefined &&
+      (hasBlankLine(gap) ||
+        (partner!.type === block.type &&
+          (!above || isOnlyTyped(block, partner) || isParted(above, gap, block, definitions))));
+    sources.set(block, { ...sources.get(block)!, ...(isKept && { gap, after }) });
+  }
 
   return {
     /** These blocks have just been read. */
@@ -25,7 +56,7 @@ export function createDocumentWriter(schema: Schema) {
     },
     /** Blank paragraphs at the end are only room to write in. */
     write(doc: Node): Piece[] {
-      const blocks = doc.children.slice(0, doc.children.findLastIndex((block) => !isEmpty(block)) + 1);
+      const blocks = doc.children.slice(0, doc.children.findLastIndex((block) => !isEmptyParagraph(block)) + 1);
       const standing = new Set(doc.children);
       for (const block of blocks) {
         const same = sources.has(block) ? undefined : gone.findLast((old) => old.eq(block));
@@ -38,13 +69,19 @@ export function createDocumentWriter(schema: Schema) {
         old,
         (block) => sources.has(block),
       );
-      const context = { schema, definitions, writeBlock, textsBefore: (block: Node) => before.get(block) ?? [] };
+      const ground = { schema, definitions, writeBlock, textsBefore: (block: Node) => before.get(block) ?? [] };
+      const wasThere = new Set(last);
+      let above: Node | undefined;
       for (const [place, block] of blocks.entries()) {
-        if (sources.has(block)) continue;
-        const partner = last[partners[place]!];
-        const { gap, after } = (partner && sources.get(partner)) ?? {};
-        const isKept = partner?.type === block.type || (gap !== undefined && hasBlankLine(gap));
-        sources.set(block, { ...writeBlock(block, partner, context), ...(isKept && { gap, after }) });
+        const { signs, isMisread: isTaken } = placeOf(blocks, place, !wasThere.has(block));
+        const reach = above && reachOf(above);
+        // What is new above may take indented lines for its own.
+        const isReached = reach !== undefined && !wasThere.has(above!) && /^[ \t]/.test(sources.get(block)?.text ?? "");
+        const isMisread = isTaken || isReached;
+        if (!sources.has(block) || isMisread) {
+          writeChanged(block, last[partners[place]!], above, { ...ground, signs, isMisread, above: reach });
+        }
+        if (!isEmptyParagraph(block)) above = block;
       }
       if (last !== doc.children) gone = [...gone, ...old].slice(-mostGone);
       last = doc.children;
@@ -57,7 +94,37 @@ export function createDocumentWriter(schema: Schema) {
 }
 
 const mostGone = 200;
-const isEmpty = (block: Node) => block.type.name === "paragraph" && block.childCount === 0;
+const rethrow = (error: unknown) => {
+  throw error;
+};
+
+/** The end of a list or note, which takes indented lines below it for its own. */
+function reachOf(above: Node): string | undefined {
+  const { text, places } = sources.get(above)!;
+  if (above.attrs.kind === ("note" satisfies VerbatimKind)) return text;
+  if (!above.type.name.endsWith("List")) return undefined;
+  return places ? text.slice(text.lastIndexOf("\n", places.at(-2)) + 1) : text;
+}
+
+/** Whether two blocks are read as two without a blank line between them. */
+function isParted(above: Node, gap: string, block: Node, definitions: string): boolean {
+  if (above.attrs.kind === ("properties" satisfies VerbatimKind)) return true;
+  const { text, places } = sources.get(block)!;
+  const isLong = block.type.name.endsWith("List") && places !== undefined;
+  const beginning = isLong ? block.type.create(block.attrs, block.firstChild) : block;
+  const written = (reachOf(above) ?? sources.get(above)!.text) + gap + (isLong ? text.slice(0, places[1]) : text);
+  const read = readBlocks(written, definitions, block.type.schema);
+  return read.length === 2 && haveSameForm(read[1]!, beginning);
+}
+
+/** When everything else fails, words are left. */
+function writeAsWords(block: Node): string {
+  try {
+    return writeAnew([block]);
+  } catch {
+    return block.textBetween(0, block.content.size, "\n\n", "\n");
+  }
+}
 
 function gapAbove(block: Node, above: Node | undefined): string {
   const { gap, after = "" } = sources.get(block)!;

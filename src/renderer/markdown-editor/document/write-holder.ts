@@ -1,7 +1,10 @@
 import type { Node } from "@tiptap/pm/model";
+import { isOnlyTyped } from "./long-text";
 import { pairUp } from "./pair-up";
-import { hasBlankLine, sources, type Source } from "./source";
-import type { WritingContext } from "./writing-context";
+import { isEmptyParagraph } from "./same-form";
+import { hasBlankLine, sources } from "./source";
+import { writeAnew } from "./write-anew";
+import type { Writing, WritingContext } from "./writing-context";
 
 interface HolderForm {
   /** What stands before the first block in it. */
@@ -25,7 +28,7 @@ export function writeHolder(
   { opening, lead, isShifted = false, gap, size = block.childCount, keeps = () => !isShifted }: HolderForm,
   context: WritingContext,
   write = context.writeBlock,
-): Source {
+): Writing {
   const { text: oldText = "", places: oldPlaces = [] } = (old && sources.get(old)) ?? {};
   const oldChildren = old?.children.slice(0, oldPlaces.length / 2) ?? [];
   const children = block.children.slice(0, size);
@@ -45,14 +48,15 @@ export function writeHolder(
   }
   function childText(place: number): string {
     const child = children[place]!;
+    const childContext = { ...context, ...placeOf(children, place) };
     const partner = partners[place]!;
     const before = oldChildren[partner];
-    if (!before) return withLeads(write(child, undefined, context).text, lead);
+    if (!before) return withLeads(write(child, undefined, childContext).text, lead);
     const written = oldText.slice(oldPlaces[2 * partner], oldPlaces[2 * partner + 1]);
-    if (child === before && keeps(child)) return written;
+    if (child === before && keeps(child) && !childContext.isMisread) return written;
     const own = sources.get(before)?.text;
     return withLeads(
-      write(child, before, context).text,
+      write(child, before, childContext).text,
       lead,
       own === undefined || isShifted ? undefined : { own, written },
     );
@@ -60,14 +64,80 @@ export function writeHolder(
 
   const places: number[] = [];
   let text = opening;
+  const changed: number[] = [];
+  let hasSameEnds = oldChildren.length === children.length && opening === oldText.slice(0, oldPlaces[0]);
   for (const place of children.keys()) {
     if (place > 0) text += gapAbove(place);
     const written = childText(place);
     places.push(text.length, text.length + written.length);
     text += written;
+    const partner = partners[place]!;
+    const before = oldText.slice(oldPlaces[2 * partner], oldPlaces[2 * partner + 1]);
+    if (partner < 0 || written !== before || (place > 0 && partners[place - 1] !== partner - 1)) changed.push(place);
+    hasSameEnds &&= partner === place && haveSameEnds(written, before);
   }
-  return { text: text + (oldPlaces.length > 0 ? oldText.slice(oldPlaces.at(-1)) : ""), places };
+  return {
+    text: text + (oldPlaces.length > 0 ? oldText.slice(oldPlaces.at(-1)) : ""),
+    places,
+    changed: oldChildren.length > 0 ? [changed[0] ?? 0, changed.at(-1) ?? 0] : undefined,
+    // What lies within a block has been read with that.
+    isSure: hasSameEnds || isOnlyTyped(block, old),
+  };
 }
+
+const haveSameEnds = (one: string, other: string) =>
+  one === other || (ends.exec(one)?.slice(1).join("\n") === ends.exec(other)?.slice(1).join("\n") && ends.test(one));
+const ends = /^(.*)\n(?:[^]*\n)?(.*)$/;
+
+/** The same as if it were new, for what is read in another way: with a blank line between all blocks, and then with signs escaped. */
+export function* writeHolderAnew(
+  block: Node,
+  { opening, lead }: HolderForm,
+  context: WritingContext,
+): Generator<Writing> {
+  const isNeeded = (child: Node, place: number) =>
+    !isEmptyParagraph(child) || (place === 0 && block.type.name === "taskItem");
+  const children = block.children.filter(isNeeded);
+  const texts = children.map((child, place) => {
+    const { text } = context.writeBlock(child, undefined, { ...context, ...placeOf(children, place) });
+    return child.type.name === "paragraph" ? text.trimStart() : text;
+  });
+  yield { text: opening + withLeads(texts.join("\n\n"), lead) };
+  yield { text: opening + withLeads(writeAnew(children), lead) };
+}
+
+const listSign = /^[ \t]*(?:([-*+])|\d+([.)]))/;
+/** The sign that tells a list from another one right below. */
+function signOfList(list: Node): string | undefined {
+  const [, bullet, delimiter] = listSign.exec(sources.get(list)?.text ?? "") ?? [];
+  return bullet ?? delimiter;
+}
+/** For a list, the signs of others right above and below. `isNew`: it has come from elsewhere. */
+export function placeOf(
+  blocks: readonly Node[],
+  place: number,
+  isNew = false,
+): Pick<WritingContext, "signs" | "isMisread"> {
+  const list = blocks[place]!;
+  if (!isList(list)) return { signs: [], isMisread: false };
+  const next = (step: 1 | -1) => {
+    let at = place + step;
+    while (blocks[at] && isEmptyParagraph(blocks[at]!)) at += step;
+    return blocks[at] && isList(blocks[at]!) ? blocks[at] : undefined;
+  };
+  const [above, below] = [next(-1), next(1)];
+  // Two lists of the same kind look like one.
+  const isTaken = (other: Node | undefined) =>
+    other !== undefined &&
+    (other.type !== list.type || list.type.name === "orderedList") &&
+    signOfList(other) !== undefined &&
+    signOfList(other) === signOfList(list);
+  return {
+    signs: [above, below].flatMap((other) => (other && signOfList(other)) ?? []),
+    isMisread: isTaken(above) || (isNew && isTaken(below)),
+  };
+}
+const isList = ({ type }: Node) => type.name.endsWith("List");
 
 /** What stands before the first block in another. */
 export function openingOf(old: Node | undefined): string | undefined {
@@ -84,17 +154,25 @@ const newGap = (child: Node, lead: string) =>
  */
 export function withLeads(own: string, lead: string, before?: { own: string; written: string }): string {
   const lines = own.split("\n");
-  const oldLines = before?.own.split("\n") ?? [];
-  const leads = (before?.written.split("\n") ?? []).map((line, place) =>
-    line.slice(0, Math.max(0, line.length - (oldLines[place] ?? "").length)),
-  );
+  const oldLines = before?.own.split("\n") ?? [""];
+  const leads = (before?.written ?? "")
+    .split("\n")
+    .map((line, place) => line.slice(0, Math.max(0, line.length - (oldLines[place] ?? "").length)));
+  const isFull = (place: number) => place > 0 && Boolean(oldLines[place]?.trim());
+  const used = new Set(leads.filter((_, place) => isFull(place)));
+  const usual = used.size === 1 ? [...used][0]! : lead;
+  const most = Math.min(lines.length, oldLines.length);
+  let start = 0;
+  while (start < most && lines[start] === oldLines[start]) start++;
+  let end = 0;
+  while (end < most - start && lines.at(-1 - end) === oldLines.at(-1 - end)) end++;
   const shift = oldLines.length - lines.length;
   return lines
     .map((line, place) => {
-      const known = line === oldLines[place] ? place : place + shift;
-      if (known >= 0 && (known > 0 || place === 0) && line === oldLines[known]) return leads[known] + line;
-      if (place === 0) return (leads[0] ?? "") + line;
-      return (leads.length > 1 ? leads[Math.min(place, leads.length - 1)]! : line ? lead : lead.trimEnd()) + line;
+      if (place === 0 || place < start) return leads[place] + line;
+      if (place >= lines.length - end) return leads[place + shift] + line;
+      if (!line) return usual.trimEnd();
+      return (isFull(place) && place < oldLines.length - end ? leads[place] : usual) + line;
     })
     .join("\n");
 }

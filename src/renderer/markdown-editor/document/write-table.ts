@@ -1,10 +1,10 @@
 import type { Node } from "@tiptap/pm/model";
 import { sources, type Source } from "./source";
 import { openingOf, writeHolder } from "./write-holder";
-import type { WritingContext } from "./writing-context";
+import type { Writing, WritingContext } from "./writing-context";
 
 /** Rows and cells that nobody has changed stay as they were, with their blanks; so does the line that rules the columns. */
-export function writeTable(table: Node, old: Node | undefined, context: WritingContext): Source {
+export function writeTable(table: Node, old: Node | undefined, context: WritingContext): Writing {
   const known = old && sources.get(old);
   const rule = known?.places && known.text.slice(known.places[1]).split("\n")[1];
   const wanted = alignsOf(table.firstChild!);

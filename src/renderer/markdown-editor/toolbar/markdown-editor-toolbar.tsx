@@ -1,4 +1,5 @@
 import type { Editor } from "@tiptap/core";
+import { setBlockType, wrapIn } from "@tiptap/pm/commands";
 import {
   Bold,
   Code,
@@ -30,13 +31,27 @@ interface Tool {
   icon: LucideIcon;
   /** The kind of node or mark that it makes. */
   makes?: [name: string, attributes?: { level: 1 | 2 | 3 }];
+  /** Whether Markdown has it where the caret stands: no table holds a list, and no task begins with a heading. */
+  fits?(editor: Editor): boolean;
   run(editor: Editor): void;
 }
+
+const fitsText =
+  (name: "heading" | "codeBlock") =>
+  ({ state, schema }: Editor) =>
+    setBlockType(schema.nodes[name]!)(state);
+const fitsAround =
+  (name: "blockquote" | "bulletList") =>
+  ({ state, schema }: Editor) =>
+    wrapIn(schema.nodes[name]!)(state);
+const fitsList = (editor: Editor) =>
+  ["bulletList", "orderedList", "taskList"].some((name) => editor.isActive(name)) || fitsAround("bulletList")(editor);
 
 const heading = (level: 1 | 2 | 3, icon: LucideIcon): Tool => ({
   label: `标题 ${level}`,
   icon,
   makes: ["heading", { level }],
+  fits: (editor) => editor.isActive("heading") || fitsText("heading")(editor),
   run: (editor) => editor.chain().focus().toggleHeading({ level }).run(),
 });
 
@@ -84,18 +99,21 @@ const groups: readonly (readonly Tool[])[] = [
       label: "无序列表",
       icon: List,
       makes: ["bulletList"],
+      fits: fitsList,
       run: (editor) => editor.chain().focus().toggleBulletList().run(),
     },
     {
       label: "有序列表",
       icon: ListOrdered,
       makes: ["orderedList"],
+      fits: fitsList,
       run: (editor) => editor.chain().focus().toggleOrderedList().run(),
     },
     {
       label: "任务列表",
       icon: ListChecks,
       makes: ["taskList"],
+      fits: fitsList,
       run: (editor) => editor.chain().focus().toggleTaskList().run(),
     },
   ],
@@ -104,12 +122,14 @@ const groups: readonly (readonly Tool[])[] = [
       label: "引用",
       icon: Quote,
       makes: ["blockquote"],
+      fits: fitsAround("blockquote"),
       run: (editor) => editor.chain().focus().toggleBlockquote().run(),
     },
     {
       label: "代码块",
       icon: SquareCode,
       makes: ["codeBlock"],
+      fits: fitsText("codeBlock"),
       run: (editor) => editor.chain().focus().toggleCodeBlock().run(),
     },
     { label: "分隔线", icon: Minus, run: (editor) => editor.chain().focus().setHorizontalRule().run() },
@@ -124,15 +144,19 @@ interface ToolbarProps {
   onLinkOpenChange(isOpen: boolean): void;
 }
 
-/** What formats the text. The text keeps the focus. */
-export function MarkdownEditorToolbar({ editor, isLinkOpen, onLinkOpenChange }: ToolbarProps) {
-  const active = useEditorState(editor, () =>
+const useTools = (editor: Editor, isMeant: (tool: Tool) => boolean) =>
+  useEditorState(editor, () =>
     groups
       .flat()
-      .filter((tool) => isActive(editor, tool))
+      .filter(isMeant)
       .map(({ label }) => label)
       .join(),
   ).split(",");
+
+/** What formats the text. The text keeps the focus. */
+export function MarkdownEditorToolbar({ editor, isLinkOpen, onLinkOpenChange }: ToolbarProps) {
+  const active = useTools(editor, (tool) => isActive(editor, tool));
+  const unfit = useTools(editor, (tool) => !isActive(editor, tool) && tool.fits?.(editor) === false);
 
   return (
     <div
@@ -158,6 +182,7 @@ export function MarkdownEditorToolbar({ editor, isLinkOpen, onLinkOpenChange }: 
               tabIndex={index + place === 0 ? 0 : -1}
               icon={<tool.icon />}
               aria-pressed={active.includes(tool.label)}
+              disabled={unfit.includes(tool.label)}
               onClick={() => tool.run(editor)}
             />
           ))}
