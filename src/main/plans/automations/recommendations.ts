@@ -2,6 +2,7 @@
 import { createJsonDocument } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import type { Automation, AutomationRecommendation } from "@riziro/shared/messages";
+import { LONGEST_HISTORY } from "./record";
 
 const FORTNIGHT_MS = 14 * 24 * 3_600_000;
 /** So many good runs in a fortnight are a rhythm. */
@@ -95,6 +96,8 @@ function suggestAutomationChanges(automations: readonly Automation[], now = Date
     if (!active || scheduleType === "once") return [];
     const recent = automation.runHistory.filter(({ runAt }) => runAt >= now - FORTNIGHT_MS);
     const successes = recent.filter(({ status }) => status === "success").length;
+    // The history is cut: one that runs every hour fills it within a day.
+    const times = `${successes} 次${recent.length >= LONGEST_HISTORY ? "以上" : ""}`;
     const latest = recent.slice(0, FAILURES_IN_A_ROW);
     const common = { action: { type: "edit_automation", automationId: id }, status: "suggested" } as const;
     const evidence = (label: string, detail: string) => [{ label, detail, sourceId: id, sourceKind: "automation" }];
@@ -104,11 +107,11 @@ function suggestAutomationChanges(automations: readonly Automation[], now = Date
         ...common,
         kind: "schedule",
         title: `继续自动化「${name}」`,
-        reason: `这个任务在最近 14 天成功运行了 ${successes} 次，已经形成稳定的重复流程。建议保留为明确的周期任务，并检查输出是否符合预期。`,
+        reason: `这个任务在最近 14 天成功运行了 ${times}，已经形成稳定的重复流程。建议保留为明确的周期任务，并检查输出是否符合预期。`,
         confidence: Math.min(0.95, 0.65 + 0.05 * successes),
         safetyLevel: "runs_agent",
         duplicateKey: `schedule:${id}:cadence`,
-        evidence: evidence("运行频率", `最近 14 天成功 ${successes} 次`),
+        evidence: evidence("运行频率", `最近 14 天成功 ${times}`),
       });
     }
     if (latest.length === FAILURES_IN_A_ROW && latest.every(({ status }) => status === "error")) {

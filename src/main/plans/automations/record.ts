@@ -3,7 +3,7 @@ import { messageOf, withoutAbsent, type EveryField } from "@riziro/shared";
 import { computeNextRunAt, isWhole, type Schedule } from "@riziro/shared/automations";
 import type { Automation, AutomationRun, AutomationTrigger, AutomationWork } from "@riziro/shared/messages";
 
-const LONGEST_HISTORY = 20;
+export const LONGEST_HISTORY = 20;
 
 export const workFields = Object.keys({
   name: true,

@@ -144,6 +144,7 @@ export function createGoalRunner(ports: GoalRunnerPorts) {
   async function takeTurn(pursuit: Pursuit, isCheckin: boolean): Promise<void> {
     const { sessionId, status, iteration, idleCheckin, retry } = pursuit.goal;
     if (status !== "active" || pursuit.turn) return;
+    if (!isFree(sessionId)) return schedule(pursuit, BUSY_WAIT_MS, isCheckin);
     if (retry) {
       const isWorthTrying = await isReachable(sessionId);
       // The goal was paused, somebody has spoken with the agent, or somebody else goes on with the goal.

@@ -19,7 +19,7 @@ export function createWebTools(web: Pick<WebSearch, "tavilySearch" | "tavilyExtr
       leaves: "nothing",
       knownAs: "WebSearch",
       description:
-        "Search the web for up-to-date information through Riziro's Tavily integration. Use for current events, recent data, facts that may be stale, or when the user explicitly asks to search.",
+        "Search the web for up-to-date information through Riziro's Tavily integration. Use for current events, recent data, facts that may be stale, or when the user explicitly asks to search. Cite the URLs of your sources in the final answer.",
       input: () =>
         z.object({
           query: z

@@ -178,6 +178,39 @@ test("a tool may work for many minutes, and who gets no answer at all hears that
   expect(connections.snapshots()).toMatchObject([{ state: "connected" }]);
 });
 
+test("a server elsewhere that goes while it has a call is not waited for", async () => {
+  const { connections, server } = open();
+  const tool = { name: "draw", inputSchema: { type: "object" } };
+  const answers: Record<string, object> = {
+    initialize: { protocolVersion: "2025-03-26", capabilities: { tools: {} }, serverInfo: { name: "a", version: "1" } },
+    "tools/list": { tools: [tool] },
+  };
+  let isCalled = false;
+  const peer = await startLoopbackServer((request, response) => {
+    const body: Buffer[] = [];
+    request.on("data", (piece: Buffer) => body.push(piece));
+    request.on("end", () => {
+      const { id, method = "" } = JSON.parse(`${Buffer.concat(body).toString()}` || "{}") as {
+        id?: number;
+        method?: string;
+      };
+      if (method === "tools/call") return void (isCalled = true);
+      response.writeHead(answers[method] ? 200 : 202, { "content-type": "application/json" });
+      response.end(answers[method] && JSON.stringify({ jsonrpc: "2.0", id, result: answers[method] }));
+    });
+  });
+  const { signal } = new AbortController();
+  const away = { ...server("away"), entry: { type: "http" as const, enabled: true, url: peer.url } };
+  await connections.toolsWithin(away, 20_000);
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const drawn = expect(connections.callTool(away, { name: "draw", isReadOnly: false }, {}, signal)).rejects;
+  await vi.waitUntil(() => isCalled);
+  await peer.close();
+  vi.advanceTimersByTime(10_000);
+  await drawn.toThrow("结果未知，不会自动重放");
+});
+
 test("a turn does not wait longer than its limit, and hardly at all for a server that has just failed", async () => {
   const { connections, server } = open();
   const hanging = server("hangs", { timeout: 3 });

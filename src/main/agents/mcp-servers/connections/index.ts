@@ -301,7 +301,7 @@ export function createMcpConnections(ports: ConnectionPorts) {
             workspaceSlug,
             state: connection ? ("connected" as const) : ("connecting" as const),
             toolCount,
-            ...(connection && { connectedAt, lastUsedAt }),
+            ...(connection && { connectedAt, lastUsedAt: Date.now() - (performance.now() - lastUsedAt) }),
             ...(connection?.pid !== undefined && { pid: connection.pid }),
             ...(connection && changedSince(entry.externalStatePaths, connectedAt) && { externalStateStale: true }),
           }),

@@ -6,17 +6,21 @@ import type { McpServerEntry } from "@riziro/shared/messages";
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import type { CompatibilityCallToolResult, Implementation, Tool } from "@modelcontextprotocol/sdk/types.js";
-import { McpFailure } from "./failure";
+import { isUnanswered, McpFailure } from "./failure";
 import { loadMcpLibrary, type McpLibrary } from "./library";
 import { createProgramTransport } from "./program-transport";
 import { withoutSecrets } from "./secrets";
 import { createWebFetch } from "./web-fetch";
 
 const IDENTITY = { name: "riziro-pi-agent-mcp-bridge", version: "0.1.0" };
+/** Errors of the protocol lie below it: whoever sends one is there. */
+const CONNECTION_CLOSED = -32_000;
 const LIST_MS = 60_000;
 /** Some draw a picture or bring a program to its machines. The person can stop the turn at any time. */
 const CALL_MS = 30 * 60_000;
 const PING_MS = 5_000;
+/** How often a server elsewhere is looked at while it has a call. */
+const LOOK_MS = 10_000;
 const FAREWELL_MS = 1_000;
 /** Of a list of tools. A server that always names another one would be asked for ever. */
 const MOST_PAGES = 50;
@@ -108,6 +112,8 @@ function connectionOver(
     return [...found.values()];
   }
 
+  const ping = async () => void (await client.ping({ timeout: PING_MS }));
+
   return {
     get pid() {
       return line.pid?.();
@@ -119,16 +125,29 @@ function connectionOver(
       asked.catch(() => tools === asked && (tools = undefined));
       return asked;
     },
-    callTool: (name, input, signal) =>
-      // Not through `callTool`, which throws away an answer that is not exactly as the server has announced it.
-      client.request({ method: "tools/call", params: { name, arguments: input } }, CallResult, {
-        ...(signal && { signal }),
-        timeout: CALL_MS,
-        resetTimeoutOnProgress: true,
-        // Without a listener the server is not asked to report any.
-        onprogress() {},
-      }),
-    ping: async () => void (await client.ping({ timeout: PING_MS })),
+    async callTool(name, input, signal) {
+      const gone = new AbortController();
+      // The library would wait on for what nobody will answer any more. Of a program it hears when that ends.
+      const looks = line.pid ? undefined : setInterval(() => ping().catch(goneUnlessBusy), LOOK_MS);
+      const goneUnlessBusy = (cause: unknown) => {
+        const { code } = cause as { code?: unknown };
+        const hasAnswered = typeof code === "number" && code < CONNECTION_CLOSED;
+        if (!hasAnswered && !isUnanswered(cause)) gone.abort(new Error("Connection closed", { cause }));
+      };
+      try {
+        // Not through `callTool`, which throws away an answer that is not exactly as the server has announced it.
+        return await client.request({ method: "tools/call", params: { name, arguments: input } }, CallResult, {
+          signal: signal ? AbortSignal.any([signal, gone.signal]) : gone.signal,
+          timeout: CALL_MS,
+          resetTimeoutOnProgress: true,
+          // Without a listener the server is not asked to report any.
+          onprogress() {},
+        });
+      } finally {
+        clearInterval(looks);
+      }
+    },
+    ping,
     close: line.end,
   };
 }

@@ -55,7 +55,7 @@ const families: Record<PresetIntent, readonly RegExp[]> = {
 
 const actions = `创建 新建 建立 ${copying} ${switching} ${changing} ${toDefault}`;
 /** "不用急，创建一个预设" denies nothing that comes after the comma. */
-const within = (most: number) => `[^，。！？；,!?;]{0,${most}}`;
+const within = (most: number) => `[^，。！？；,!?;\\n]{0,${most}}`;
 /** "创建一个禁止修改文件的预设" only describes it. */
 const notDescribing = `(?<!${one(`${actions} 固化`)}${within(32)})`;
 /** "分别", "特别" and "别的" forbid nothing. */
