@@ -90,3 +90,30 @@ test("agent and person open files in the browser; a page that cannot be reached 
   const title = () => again.evaluate((id) => window.desktopAPI.getAgentBrowserState(id), sessionId);
   await expect.poll(title).toMatchObject({ title: "已登录" });
 });
+
+test("a long file in a tab is searched and read to its end, though only a part of it is drawn", async ({
+  startAgent,
+}) => {
+  const lines = Array.from({ length: 3000 }, (_, line) => `第${line + 1}行 货款（含税）`);
+  const { page, provider, sessionId } = await startAgent({
+    permissionMode: "bypassPermissions",
+    settings: { browserRiskAcknowledged: true },
+    files: { "清单.txt": lines.join("\n") },
+  });
+  provider.play(
+    reply({ call: "BrowserPreviewOpen", with: { filePath: "清单.txt" } }),
+    reply({ call: "BrowserExtract", with: {} }),
+    reply({ say: "看完了" }),
+  );
+  await askAgent(page, "看清单");
+  expect(JSON.stringify(provider.requests.at(-1)!.body)).toContain("第3000行");
+
+  const state = () => page.evaluate((id) => window.desktopAPI.getAgentBrowserState(id), sessionId);
+  const tab = { sessionId, tabId: (await state())!.activeTabId! };
+  const find = async (request: { query: string; next?: boolean; forward?: boolean }) => {
+    await page.evaluate((asked) => window.desktopAPI.findBrowserPage(asked), { ...tab, ...request });
+    return (await state())!.find;
+  };
+  expect(await find({ query: "(含税)" })).toMatchObject({ matches: 3000, activeMatchOrdinal: 1, searching: false });
+  expect(await find({ query: "(含税)", next: true, forward: false })).toMatchObject({ activeMatchOrdinal: 3000 });
+});

@@ -43,6 +43,7 @@ export async function startAgentBrowser(): Promise<AgentBrowser> {
     sends() {},
     whyRefused: () => undefined,
     localFileAt: () => undefined,
+    wordsIn: async () => undefined,
     refusedTo: () => null,
     visited: nothing,
     readVisitor: async () => visitor!.text,

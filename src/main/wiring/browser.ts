@@ -31,6 +31,7 @@ export function wireBrowser(areas: Areas): void {
     isOnlinePreview: files.previews.isOnlinePage,
     addressOfFile: files.previews.addressOf,
     localFileAt: files.previews.fileNameAt,
+    wordsOfFile: services.documents.extractText,
     openFile: (path) => openOrReveal(desktop.system, path),
     isDarkThemeActive: skins.isDarkThemeActive,
     isAppWindow: (window) => appWindows.recordOf(window) !== undefined,

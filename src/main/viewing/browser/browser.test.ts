@@ -26,6 +26,7 @@ function setUp() {
     sends() {},
     whyRefused: () => undefined,
     localFileAt: () => undefined,
+    wordsIn: async () => undefined,
     refusedTo: () => null,
     visited: ({ url }: { url: string }) => void visits.add(url),
     readVisitor: async () => "",

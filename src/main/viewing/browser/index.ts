@@ -26,6 +26,7 @@ interface BrowserPorts
       | "addressOfFile"
       | "localFileAt"
       | "openFile"
+      | "wordsOfFile"
       | "isDarkThemeActive"
       | "isAppWindow"
       | "windowsWith"

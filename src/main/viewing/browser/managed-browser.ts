@@ -19,7 +19,12 @@ import { sitesWithUnsavedPages } from "./unsaved-pages";
 import { createWindowNews } from "./window-news";
 
 export interface ManagedBrowserPorts
-  extends PagePorts, OwnersPorts, PanelPorts, BrowserPreviewPorts, Pick<ActionPorts, "assertRiskAcknowledged"> {
+  extends
+    PagePorts,
+    OwnersPorts,
+    Omit<PanelPorts, "showsFile">,
+    BrowserPreviewPorts,
+    Pick<ActionPorts, "assertRiskAcknowledged"> {
   /** What new pages of the person begin with; empty for the start page. */
   homeUrl(): string;
   /** Whose logins the session has. */
@@ -86,7 +91,7 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
       registerBrowserHandlers(messages, {
         owners,
         news,
-        panel: createPanel(ports),
+        panel: createPanel({ ...ports, showsFile: previews.showsFile }),
         find: (sessionId) => sessions.get(sessionId),
         sessionOf,
         homeUrl: ports.homeUrl,
@@ -107,7 +112,7 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
         return browser;
       }
       return createBrowserTools({
-        actions: createBrowserActions({ ...ports, session }),
+        actions: createBrowserActions({ ...ports, session, wordsIn: previews.wordsIn }),
         async preview({ tabId, signal }, filePath) {
           ports.assertRiskAcknowledged();
           const request = { sessionId, filePath, ...(tabId && { tabId }) };

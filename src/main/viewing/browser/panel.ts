@@ -2,7 +2,7 @@
 import type { Clipboard, SystemServices, WebPage } from "@riziro/desktop";
 import type { BrowserDialogAnswer, BrowserFindRequest, BrowserPanelResult } from "@riziro/shared/messages";
 import { lengthOf } from "./actions/fill";
-import { endFind, findInPage } from "./page/find";
+import { endFind, endFindInFile, findInFile, findInPage } from "./page/find";
 import type { LivePage } from "./page/live-page";
 import type { PagePorts } from "./page/page-ports";
 import type { SessionBrowser } from "./sessions/session-browser";
@@ -12,6 +12,8 @@ export interface PanelPorts extends Pick<PagePorts, "checkAddress"> {
   clipboard: Pick<Clipboard, "readText">;
   system: Pick<SystemServices, "openExternal">;
   togglePageTranslation(page: WebPage, isTranslated: boolean): Promise<BrowserPanelResult & { texts: number }>;
+  /** The tab shows a page of ours around a local file. What somebody looks for is told to no other page. */
+  showsFile(tab: BrowserTab): boolean;
   /** Throws until the person knows what agents may do here. */
   assertRiskAcknowledged(): void;
 }
@@ -66,7 +68,8 @@ export function createPanel(ports: PanelPorts) {
       if (!goesOn) {
         tab.change({ find: { query, matchCase, matches: 0, activeMatchOrdinal: 0, searching: true } });
       }
-      const found = await findInPage(page, { query, matchCase, next: goesOn, forward });
+      const find = ports.showsFile(tab) ? findInFile : findInPage;
+      const found = await find(page, { query, matchCase, next: goesOn, forward });
       // Meanwhile the person may have typed on.
       if (tab.state.find?.query === query && tab.state.find.matchCase === matchCase) tab.change({ find: found });
     },
@@ -118,6 +121,6 @@ export function createPanel(ports: PanelPorts) {
 
   async function end(tab: BrowserTab, page: LivePage): Promise<void> {
     tab.change({ find: null });
-    await endFind(page);
+    await (ports.showsFile(tab) ? endFindInFile(page) : endFind(page));
   }
 }

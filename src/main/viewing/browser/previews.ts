@@ -17,6 +17,8 @@ export interface BrowserPreviewPorts {
    * let out to the web, and then reads nothing beside it.
    */
   addressOfFile(path: string, appearance: BrowserPreviewTheme & { isOnline?: boolean }): Promise<string>;
+  /** The words of a document, as models get them everywhere. Throws for what has none. */
+  wordsOfFile(path: string): Promise<string>;
   isDarkThemeActive(): Promise<boolean>;
   /** With the application that the system has for it. */
   openFile(path: string): Promise<unknown>;
@@ -103,6 +105,14 @@ export function createBrowserPreviews(ports: BrowserPreviewPorts) {
       if (!file) throw new Error("这个页面不是本地文件。");
       await this.open(session, { sessionId: session.sessionId, filePath: file.path, isOnline: true });
       session.closeTab(tab.tabId);
+    },
+
+    showsFile: (tab: BrowserTab) => framedIn(tab) !== undefined,
+
+    /** All that stands in the file which the tab shows: its page draws only a part. Undefined where that is no text. */
+    async wordsIn(tab: BrowserTab): Promise<string | undefined> {
+      const file = framedIn(tab);
+      return file && (await ports.wordsOfFile(file.path).catch(() => undefined));
     },
 
     async openOutside(session: SessionBrowser, tab: BrowserTab): Promise<void> {

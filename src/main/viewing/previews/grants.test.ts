@@ -105,6 +105,10 @@ test("a page of ours finds its file and the program's library beside it, and no 
   const { hostname } = new URL(await grants.grantPage({ page: "<main>", document }));
   const host = hostname.replace(".localhost", "");
   expect(await fetched(host, "")).toBe("200 <main>");
+  expect(await grants.grantPage({ page: "<main>", document })).toContain(hostname);
+  const other = new URL(await grants.grantPage({ page: "<article>", document })).hostname.replace(".localhost", "");
+  expect(await fetched(other, "")).toBe("200 <article>");
+  expect(await fetched(host, "")).toBe("200 <main>");
   expect(await fetched(host, "document", "bytes=0-1")).toBe("206 bytes 0-1/7 pr");
   expect(await fetched(host, "library/a b.html")).toBe("200 <p>中文");
   for (const refused of ["library/../.ssh/id", "library/../../private.txt"]) {

@@ -88,7 +88,7 @@ export function createFileGrants(ports: FileGrantPorts) {
     if (!isDirectory && !found.isFile()) throw new Error(`不是文件: ${path}`);
     const { viewer, home, online, isOnlyShown } = more;
     const kind = viewer ? "viewer" : online ? "online" : isOnlyShown ? "shown" : isDirectory;
-    const key = [kind, root, home].join(":");
+    const key = [kind, root, home, viewer?.page].join(":");
     const id = known.get(key) ?? crypto.randomUUID();
     known.set(key, id);
     if (!grants.has(id)) grants.set(id, { root, isDirectory, ...more, loaded: new Map(), edition: 0 });

@@ -12,5 +12,9 @@ export type BrowserActions = ReturnType<typeof createBrowserActions>;
 
 export function createBrowserActions(ports: ActionPorts) {
   const work = createWork(ports);
-  return { ...navigating(ports, work), ...reading(createWork(ports, { onlyReads: true })), ...acting(ports, work) };
+  return {
+    ...navigating(ports, work),
+    ...reading(ports, createWork(ports, { onlyReads: true })),
+    ...acting(ports, work),
+  };
 }

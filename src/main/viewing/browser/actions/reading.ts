@@ -5,7 +5,7 @@ import { COMMAND_LIMIT_MS, type LivePage } from "../page/live-page";
 import { endHighlight } from "./highlight";
 import { readElements } from "./observe";
 import { extractFromAll, frameWhere } from "./whole-page";
-import { placeOf, clamp, checkedSelector, type Target, type DoWork } from "./work";
+import { placeOf, clamp, checkedSelector, type ActionPorts, type Target, type DoWork } from "./work";
 
 const DEFAULT_ELEMENTS = 120;
 /** So often a page is looked at that has loaded, asks for nothing more and is still empty. */
@@ -13,7 +13,7 @@ const LOOKS = 20;
 const DRAWING_LIMIT_MS = 10_000;
 
 /** How the agent learns what a page shows. */
-export function reading(work: DoWork) {
+export function reading({ wordsIn }: Pick<ActionPorts, "wordsIn">, work: DoWork) {
   return {
     observe: (target: Target, count = DEFAULT_ELEMENTS) =>
       work(target, async ({ page, tab, session, signal }) => {
@@ -63,7 +63,10 @@ export function reading(work: DoWork) {
       return work(target, async (doing) => {
         const { tab, session } = doing;
         const most = Number.isFinite(limit) ? clamp(Math.floor(limit!), 1, 100) : 50;
-        const { items, truncated, total } = await extractFromAll({ mode, selector, limit: most }, doing);
+        const words = selector === "body" && mode === "text" ? await wordsIn(tab) : undefined;
+        const { items, truncated, note } = words
+          ? partsOf(words, most)
+          : withNote(await extractFromAll({ mode, selector, limit: most }, doing));
         session.trace(tab, "extract", `提取 ${mode} 内容 ${items.length} 项${truncated ? "（已截断）" : ""}`);
         return {
           ...placeOf(tab),
@@ -71,7 +74,7 @@ export function reading(work: DoWork) {
           mode,
           items,
           truncated,
-          ...(truncated && { note: restOf(items.length, total) }),
+          ...(note && { note }),
         };
       });
     },
@@ -118,6 +121,33 @@ export function reading(work: DoWork) {
       }),
   };
 }
+
+/** As long as the text of one element of a page can be. */
+const LONGEST_PART = 8000;
+/** What a model can still read at once. */
+const MOST_WORDS = 80_000;
+
+/** A document in parts that end with a line, where there is one. */
+function partsOf(words: string, limit: number) {
+  const items: { text: string }[] = [];
+  let start = 0;
+  while (start < words.length && items.length < limit && start < MOST_WORDS) {
+    const longest = start + LONGEST_PART;
+    const lineEnd = longest < words.length ? words.lastIndexOf("\n", longest) + 1 : words.length;
+    const end = lineEnd > start ? lineEnd : longest;
+    items.push({ text: words.slice(start, end) });
+    start = end;
+  }
+  const truncated = start < words.length;
+  const note = truncated && `文件共 ${words.length} 个字符，这里是前 ${start} 个。其余请用 Read 读取这个文件。`;
+  return { items, truncated, note };
+}
+
+const withNote = ({ items, truncated, total }: Awaited<ReturnType<typeof extractFromAll>>) => ({
+  items,
+  truncated,
+  note: truncated && restOf(items.length, total),
+});
 
 const restOf = (count: number, total: number) =>
   count < total

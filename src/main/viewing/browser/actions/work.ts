@@ -7,6 +7,8 @@ import type { BrowserTab } from "../sessions/tab";
 export interface ActionPorts extends Pick<PagePorts, "checkAddress"> {
   /** The browser in which the agent works. */
   session(): SessionBrowser;
+  /** Of a local file that the tab shows in a page of ours. */
+  wordsIn(tab: BrowserTab): Promise<string | undefined>;
   /** Throws until the person knows what agents may do here. */
   assertRiskAcknowledged(): void;
 }

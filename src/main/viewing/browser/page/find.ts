@@ -1,9 +1,9 @@
 /** Finds text in all frames of a page, and leads from one place to the next. */
 import type { BrowserFindState } from "@riziro/shared/messages";
-import type { PageFrame } from "./frames";
+import { scriptText, valueOf, type PageFrame } from "./frames";
 import type { LivePage } from "./live-page";
 
-interface FindRequest {
+export interface FindRequest {
   query: string;
   matchCase: boolean;
   /** Go on from where the last search stood. */
@@ -40,6 +40,25 @@ export async function findInPage(
   }
   return { query, matchCase, matches, activeMatchOrdinal: matches > 0 ? at + 1 : 0, searching: false };
 }
+
+/** Long documents are read to their end. */
+const FILE_LIMIT_MS = 120_000;
+
+const askFile = async (page: LivePage, expression: string): Promise<unknown> =>
+  valueOf(
+    await page
+      .commands({ ms: FILE_LIMIT_MS })
+      .send("Runtime.evaluate", { expression, awaitPromise: true, returnByValue: true }),
+  );
+
+/** A page of ours around a file draws only what is in sight, and searches the whole text of the file itself. */
+export async function findInFile(page: LivePage, request: FindRequest): Promise<BrowserFindState> {
+  const { query, matchCase } = request;
+  const { matches, at } = (await askFile(page, `riziroFile.find(${scriptText(request)})`)) as Record<string, number>;
+  return { query, matchCase, matches: matches ?? 0, activeMatchOrdinal: (at ?? -1) + 1, searching: false };
+}
+
+export const endFindInFile = (page: LivePage) => askFile(page, "riziroFile.endFind()");
 
 async function search(page: LivePage, query: string, matchCase: boolean): Promise<Search["found"]> {
   const inFrame = async (frame: PageFrame) => {

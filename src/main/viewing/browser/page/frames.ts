@@ -126,7 +126,7 @@ export function createVisits(readScript: () => Promise<string>) {
 }
 
 /** Text that stands for a value in a script. */
-const scriptText = (value: unknown): string =>
+export const scriptText = (value: unknown): string =>
   JSON.stringify(value).replaceAll("\u2028", "\\u2028").replaceAll("\u2029", "\\u2029");
 
 /** What a script inside a page has thrown. */

@@ -4,7 +4,7 @@ import type { PlaceInView, ViewText } from "./view-text";
 
 const QUIET_MS = 150;
 /** What a view shows while it reads its file. */
-const BUSY = "[aria-busy=true], [aria-label=正在加载]";
+export const BUSY = "[aria-busy=true], [aria-label=正在加载]";
 
 /** The text of content that is drawn whole. */
 export function drawnContent(container: HTMLElement): ViewText {

@@ -3,6 +3,7 @@ import { Component, Suspense, useEffect, useState, type ReactNode } from "react"
 import { OpeningNotice } from "../../../ui/opening-notice";
 import { PreviewToolsPlace } from "../preview-view";
 import { previewViews } from "../preview-views";
+import { FileSearch } from "./file-search";
 import { reportSelections } from "./selection-reports";
 
 /** Only colours of ours; whatever else the address names is left out. */
@@ -34,9 +35,11 @@ export function ViewerPage({ source, name }: { source: string; name: string }) {
         <header ref={setToolbar} className="flex h-10 shrink-0 items-center justify-end gap-1 px-3 empty:hidden" />
         <main className="min-h-0 flex-1 select-text">
           <PreviewToolsPlace value={toolbar}>
-            <Suspense fallback={<OpeningNotice />}>
-              <View filePath={name} access={access} revision={source} size={0} isReadOnly />
-            </Suspense>
+            <FileSearch>
+              <Suspense fallback={<OpeningNotice />}>
+                <View filePath={name} access={access} revision={source} size={0} isReadOnly />
+              </Suspense>
+            </FileSearch>
           </PreviewToolsPlace>
         </main>
       </div>
