@@ -128,7 +128,7 @@ function connectionOver(
     async callTool(name, input, signal) {
       const gone = new AbortController();
       // The library would wait on for what nobody will answer any more. Of a program it hears when that ends.
-      const looks = line.pid ? undefined : setInterval(() => ping().catch(goneUnlessBusy), LOOK_MS);
+      const looks = line.pid ? undefined : setInterval(() => void ping().catch(goneUnlessBusy), LOOK_MS);
       const goneUnlessBusy = (cause: unknown) => {
         const { code } = cause as { code?: unknown };
         const hasAnswered = typeof code === "number" && code < CONNECTION_CLOSED;
