@@ -1,7 +1,7 @@
 /**
  * What a service's refusal means, whatever it is called there. Its sentence tells most: each kind of failure has a subject,
- * such as money or a key, and something that is wrong with it. Codes come next, which gateways like to reuse, and the
- * status last.
+ * such as money or a key, and something that is wrong with it. Codes come next, which gateways like to reuse, then what it
+ * speaks of at all, and the status last.
  */
 import { accountFailureIn } from "../account";
 import { anyOf } from "./any-of";
@@ -24,7 +24,7 @@ const MONEY_LACKING = anyOf(
   /n(?:'t|ot) have (?:any|enough) (?:credits?|funds|balance)/,
   /insufficient[ _]\w*[ _]?(?:quota|balance|credit|fund)|quota (?:is )?(?:not enough|expired)|not enough quota/,
   /\b(?:overdue|arrears|arrearage|recharge|top[- ]?up)\b|\b(?:not|no|without an?) (?:\w+ ){0,3}subscription\b/,
-  /exhausted (?:its|your|the) free|(?:balance|credits?)\W{1,3}[-$¥]*0(?:\.0+)?(?!\.?\d)|payment method/,
+  /exhausted (?:its|your|the) free|(?:balance|credits?)(?: is|\W){1,3}[-$¥]*0(?:\.0+)?(?!\.?\d)|payment method|past due/,
   /\badd (?:more )?(?:funds|credits?)\b|\bdepleted\b|good standing|spend(?:ing)? (?:limit|cap)|extra usage/,
   /\b(?:insufficient|not enough|low|no|negative|unpaid|overdue|outstanding)\b[^.。]{0,30}\b(?:balance|credits?|funds?|payment|money)\b(?! (?:were|was) (?:charged|used))/,
   /\b(?:balance|credits?|funds?|payment|fee)s?\b[^.。]{0,40}\b(?:insufficient|not enough|too low|exhausted|depleted|used up|been used|run out|required|overdue|unpaid|owed|negative|failed)\b/,
@@ -32,6 +32,9 @@ const MONEY_LACKING = anyOf(
   /\b(?:exceeded|exhausted|reached|over)\b[^.。]{0,20}\bbudget/,
   /\b(?:subscription|membership|plan|trial)\b[^.。]{0,30}\b(?:expired|ended|inactive|not active|unpaid|cancell?ed|lapsed)\b/,
   /\bfree (?:tier|quota|trial)[^.。]{0,40}\b(?:exhausted|used up|expired|ended)/,
+  /\badd (?:a |your )?(?:credit |bank |payment )*card\b|\b(?:wallet|prepaid)\b[^.。]{0,30}\b(?:empty|out|depleted)\b/,
+  /没钱|充[点些钱]|付款|支付方式|扣[费款]失败|消费(?:上限|限额)|金额[^，。]{0,8}(?:低|不足|不够)/,
+  /(?:钱包|体验金|赠金|代金券|点券)[^。]{0,8}(?:用[尽完光]|为空|不足|过期|没)|试用[^，。]{0,8}(?:结束|到期|过期)/,
   /\b(?:not active|suspended)\b[^.。]{0,40}billing|欠费|欠款|未结清|续费|充值|资源包|计费资源|购买(?:套餐|额度|积分)/,
   /(?:余额|额度|资金|配额|积分|点数?|(?<!思考)预算)[^，。,；;]{0,8}(?:不足|不够|用[尽完光]|耗尽|失败|为 ?0|已空|透支|超[限支])/,
   /(?:套餐|会员|订阅)[^，。,；;]{0,6}(?:到期|过期|失效)/,
@@ -41,40 +44,55 @@ const QUOTA_OF_MONEY = /\bquota\b[^]{0,60}\b(?:billing|check your (?:plan|accoun
 
 const WINDOW = anyOf(
   /\b(?:\d+|five|one)[- ]?(?:hours?|days?)\b|\b(?:hourly|daily|weekly|monthly|month|day|week|today)\b/,
-  /\b[rt]pd\b|usage limits?\b/,
-  /\b\d+ ?h\b|小时|每[日天周月]|[今当][日天周月]|本[周月]/,
+  /\b[rt]pd\b|usage limits?\b|\b(?:cycle|midnight|tomorrow|tonight)\b/,
+  /\b\d+ ?h\b|小时|每[日天周月]|[今当本][日天周月]|周期|月度|次[日月]/,
 );
+const MOMENT = /minute|second|分钟|秒/i;
 const USED_UP = anyOf(
   /limited to \d|\bused \d+% of\b|\bused (?:up )?all\b/,
   /\b(?:limits?|quota|usage|allowance|allocation)\b[^.。]{0,60}\b(?:reached|exceeded|exhausted|used up|hit)\b/,
   /\b(?:reached|exceeded|exhausted|hit|used up)\b[^.。]{0,60}\b(?:limits?|quota|usage|allowance|allocation)\b/,
   /\bout of\b[^.。]{0,30}\b(?:quota|allowance)\b|too many [^.。]{0,60}\bper (?:day|week|month)\b/,
+  /\b(?:used up|consumed|spent)\b|\b(?:no|0|zero) \w+(?: \w+)? (?:left|remain(?:s|ing)?)\b/,
+  /\bexhausted\b|用[尽完光]|消耗|已用 ?100%|超[过出]|没有剩余|剩余 ?0/,
   /(?:上限|限额|额度|次数|流控|访问量)[^。]{0,12}(?:达到|已达|用[尽完光]|耗尽|超[过出限])/,
   /(?:达到|已达|用[尽完光]|耗尽|超[过出限])[^。]{0,16}(?:上限|限额|额度|次数|访问量)/,
 );
 const COMES_BACK = anyOf(
   /next (?:period|cycle|billing cycle)/,
-  /\b(?:resets?|refresh(?:e[sd])?|replenish(?:e[sd])?|regain access|renews?)\b[^.。]{0,30}(?:\b(?:at|on|next|after|in)\b|\d)/,
-  /重置|恢复|刷新|更新|明[天日]|请于[^，。]{1,24}后/,
+  /\b(?:resets?|refresh(?:e[sd])?|replenish(?:e[sd])?|regain access|renews?|restarts?)\b[^.。]{0,30}(?:\b(?:at|on|next|after|in)\b|\d)/,
+  /\bagain (?:after|at|on) \d/,
+  /重置|恢复|刷新|更新|明[天日早晚]|下个?[周月]|请于[^，。]{1,24}后/,
 );
 
 const TOO_FAST = anyOf(
-  /rate.?limit|too many (?:requests|tokens|concurrent)|request rate|rate increased|slow.?down|throttl|concurren/,
+  /rate.?limit|too many (?:requests|tokens|concurrent|attempts|calls)|minute.quota|flow.?(?:limit|control)/,
+  /request rate|rate increased|slow.?down|throttl|concurren/,
   /\b[rtq]p[ms]\b|\btpd\b|per (?:min(?:ute)?|second|hour|day)\b|requests? (?:list|limit)/,
   /resource.{0,10}exhausted|quota.{0,12}exceeded|exceeded.{0,20}quota|\bover ?flow error\b/,
-  /频[率繁次]|[太过]快|限[流频速]|并发|速率|请求(?:数|次数)?[^。]{0,6}(?:限制|限额|上限|超限)|每(?:分钟|秒)|分钟内/,
+  /^(?:\w+ )?limit exceeded\.?$|\b(?:simultaneous|parallel) (?:requests?|calls?|streams?|connections?)\b/,
+  /\balready (?:running|in progress|processing|generating)\b/,
+  /重复提交|生成中|同时[^，。]{0,8}(?:进行|处理|发起|请求|对话|任务)|前一个[^，。]{0,8}(?:完成|结束)/,
+  /并行|频[率繁次]|[太过]快|限[流频速]|并发|速率|请求(?:数|次数)?[^。]{0,6}(?:限制|限额|上限|超限)|每(?:分钟|秒)|分钟内/,
 );
 
 const BUSY = anyOf(
   /over.?load|at capacity|no capacity|capacity exceeded|high demand|\b(?:too |server |is |are )busy\b|saturated/,
   /no (?:healthy|available) (?:upstream|instance|server)|no instances available/,
   /temporar\w+ (?:un|rate|over|not)|currently unavailable|service (?:is )?(?:temporarily )?unavailable/,
-  /insufficient.system.resource\b/,
+  /insufficient.system.resource\b|\bnot ready\b|\bno \w+ ready\b|\bmaintenance\b|queue (?:is )?full|out of memory/,
+  /\b(?:is|are|being|currently) (?:\w+ )?(?:loading|loaded|starting|initiali[sz]ing|waking)\b/,
+  /忙[，。,;；]|忙$|火[爆热]|人数[^，。]{0,4}多|高峰|流量|全部占用|连接数|算力|未就绪|正在(?:启动|加载|升级|维护)|维护/,
   /饱和|繁忙|服务忙|负载[^，。]{0,6}(?:[过较][高大]|已满|上限)|访问量[过较]大|请求量较大|(?:容量|资源)(?:不足|紧张)|拥[挤堵]|排队/,
+);
+/** Whoever says so does not mean the request. */
+const LATER = anyOf(
+  /\blater\b(?! than)|\bshortly\b|\bin a (?:few |little )?(?:moments?|minutes?|while|seconds?)\b|another time/,
+  /稍[后候等]|等待|晚[点些]|过(?:一会|会儿|段时间|几分钟)|换个?时间|暂时(?!不支持)/,
 );
 /** Of these words alone only whoever has failed by itself means that it may pass. */
 const MAY_PASS = anyOf(
-  /(?:try|retry)(?: \w+){0,3} (?:again|later|shortly)|please retry|try again|internal\w* (?:\w+ )?error/,
+  /(?:try|retry)(?: \w+){0,3} (?:again|later|shortly)|please retry|try again|\binternal\b|\bbroken?\b/,
   /server.?error|unexpected (?:\w+ )?error|unknown error|unable to process|time.?out|timed out|upstream/,
   /network.?error|unavailable|(?:finish_reason|stopped with): (?:error|malformed)|^error$/,
   /稍后(?:再试|重试)?|后重试|内部错误|系统(?:异常|错误)|网络错误|服务异常/,
@@ -86,7 +104,8 @@ const CONTENT_REFUSED = anyOf(
   /sensitive (?:content )?detected|new_sensitive|\brisky\b|risk detect/,
   /content (?:exists risk|violates|may violate)|considered high risk|\bsafety\b/,
   /\b(?:hate|violence|sexual|self-harm|harassment)\b|(?:usage|acceptable use) (?:polic|guideline)/,
-  /request (?:was|has been) flagged/,
+  /request (?:was|has been) flagged|content (?:firewall|shield|guard)/,
+  /不符合[^，。]{0,10}(?:规范|规定|政策|准则|要求的内容)|不适合(?:讨论|回答|生成)|安全拦截|涉敏|无法(?:回答|讨论)(?:该|这|此)/,
   /\b(?:input|prompt|message|output\w*|data|content)s? (?:was|were|has been|is) (?:flagged|blocked)|censor/,
   /infring|\bmoderation\b|refused to complete the request/,
   /(?:finish_reason|stopped with|stop_reason): (?:content_filter|sensitive|refusal|(?:image_)?safety|blocklist|spii|guardrail|recitation)/,
@@ -105,19 +124,19 @@ const OF_AN_ACCOUNT = anyOf(
 const MODEL = /\bmodels?\b|\bdeployments?\b|\bendpoints?\b|模型|渠道/i;
 const MODEL_MISSING = anyOf(
   /(?<!may )not exist|doesn.?t exist|not found|no (?:available |such |allowed )?(?:channel|endpoint|model)s?\b/,
-  /unknown model|invalid model|is not a valid model|model \w*(?: \w+)? ?is invalid|decommissioned|deprecated/,
+  /unknown model|invalid model|is not a valid model|model \w*(?: \w+)? ?is invalid|decommissioned|deprecated(?! for)/,
   /discontinued|retired|not (?:been )?(?:loaded|served|available)|unloaded|no models loaded/,
   /not supported by (?:any|the provider|this (?:provider|endpoint|account|group|channel))/,
   /\bmodel\W+\S{1,60}(?: is)? not supported|\bmodel (?:name |id )?must be|unsupported model/,
   /not support (?:the |this )?model|not supported for (?:this|on)|on-demand throughput|ratio or price|match any/,
-  /not a chat model|supported (?:api )?model names/,
-  /不存在|未知的?模型|无可用渠道|没有可用|未找到|找不到|已下[线架]|废弃|未配置|已停止服务|名称(?:有误|错误)/,
-  /不支持(?:该|此|的)?模型|无效的?模型|模型无效/,
+  /\bmodel (?:is )?not supported|not a chat model|shut down|sunset|supported (?:api )?model names/,
+  /不存在|未上[线架]|停用|未知的?模型|无可用渠道|没有可用|未找到|没有?找到|找不到|已下[线架]|废弃|未配置|已停止服务|名称(?:有误|错误)/,
+  /不支持(?:该|此|的)?模型|无效的?模型|模型无效|(?:名称|代码|编码|标识)[^，。]{0,2}(?:有误|错误|不对|不正确)/,
 );
 const KEY = anyOf(
   /api[ _-]?key|secret[ _-]?key|x-api-key|access.?token|security token/,
   /\btoken (?:is |was )?(?:invalid|expired|not found)|invalid (?:\w+ ){0,2}token|subscription key/,
-  /credentials?\b|authenticat\w+|authorization\b|unauthenticated|unauthorized|signature|\blogin\b/,
+  /credentials?\b|unregistered|authenticat\w+|authorization\b|unauthenticated|unauthorized|signature|\blogin\b/,
   /iam certification|api ?key|\bsecret\b|\bapp_?(?:id|key)\b|\byour key\b|\b(?:key|token) ?(?:无效|错误|不正确|已?过期|校验)/,
   /令牌|密钥|鉴权|身份验证|(?<!实名|企业|个人)认证/,
 );
@@ -139,6 +158,27 @@ const NOT_ALLOWED = anyOf(
   /账[户号][^。]{0,8}(?:锁定|冻结)|不在[^。]{0,12}列表|地区/,
 );
 
+/** Nobody who refuses a request speaks of these for another reason. Looked for where nothing more exact is said. */
+const SUBJECTS: readonly (readonly [FailureKind, RegExp])[] = [
+  [
+    "refused-content",
+    anyOf(
+      /黑词|屏蔽词|违禁|涉[敏黄政嫌]|合规|\b(?:sensitive|unsafe|toxic|nsfw|harmful|illegal|offensive)\b/,
+      /(?:内容|输入|输出|提示词|话题|问题)[^。]{0,10}(?:风险|拦截|屏蔽|阻止|拒绝|不当|不宜|不妥)/,
+      /\b(?:content|prompt|text|topic)\b[^.]{0,20}\b(?:blocked|rejected|denied|refused|risk)/,
+    ),
+  ],
+  [
+    "no-money",
+    anyOf(
+      /余额|付费|购买|收费|套餐|账单|点数|扣[完费]|升级(?:会员|账[户号])|[$¥￥] ?\d|\d ?元/,
+      /\b(?:balance|charge|credits?|paid|payment|billing|usd|invoice|subscription)\b|(?<!model )\bcard\b/,
+      /\bupgrade (?:your |to )?(?:an? )?(?:\w+ )?(?:plan|account|tier|continue)\b/,
+    ),
+  ],
+];
+const KEY_NAMED = /\btoken ?(?:校验|验证|不|未|无|错)|\b(?:api|app)[-_ ]?(?:key|id)\b|\bjwt\b|密钥|令牌|凭证/i;
+
 const hasAskedTooMuchAtOnce = (words: string) => /request too large/i.test(words) && /reduce|shorten/i.test(words);
 
 /**
@@ -159,7 +199,7 @@ function kindIn({ status, words, restMs = 0 }: Said): FailureKind | undefined {
   if (isOf(MONEY_LACKING)) return "no-money";
   if (isOf(QUOTA_OF_MONEY) && restMs === 0) return "no-money";
   if (isPromptTooLong(words)) return "too-long";
-  if (isOf(WINDOW) && isOf(USED_UP) && !isShort) return "used-up";
+  if (isOf(WINDOW) && (isOf(USED_UP) || (status === 429 && !isOf(MOMENT))) && !isShort) return "used-up";
   if (isOf(TOO_FAST)) return restMs > SHORT_REST_MS ? "used-up" : "too-fast";
   if (isOf(BUSY)) return "busy";
   if (isOf(MODEL) && isOf(MODEL_MISSING) && !isShort) return "not-found";
@@ -195,20 +235,36 @@ const STATUSES: Readonly<Record<number, FailureKind>> = {
   529: "busy",
 };
 
-/** "RateLimitExceeded" says the same as "Rate Limit Exceeded", also in the midst of a sentence. */
-const apart = (name: string): string => name.replace(/([a-z])([A-Z])/g, "$1 $2");
+/** "RateLimitExceeded" and "RATE_LIMIT_EXCEEDED" say the same as "Rate Limit Exceeded", also in the midst of a sentence. */
+const apart = (name: string): string =>
+  name
+    .replace(/([a-z])([A-Z])/g, "$1 $2")
+    .replace(/\b[A-Z]+(?:_[A-Z]+)+\b|^(?!max_)[a-z]+(?:_[a-z]+)+(?=:|$)/g, (code) => code.replaceAll("_", " "));
 const inWords = (code: string): string => apart(code).replace(/[._-]+/g, " ");
 
+/** Where neither words nor codes name a kind that is known. */
+function kindByRest({ status, words, codes = [], restMs = 0 }: Said): FailureKind | undefined {
+  if (status >= 500) return undefined;
+  if (restMs > 0) return restMs > SHORT_REST_MS ? "used-up" : "too-fast";
+  // A tool may have any name, such as "payment".
+  const said = [words.replace(/'[^']*'|"[^"]*"|`[^`]*`/g, ""), ...codes.map(inWords)].join("; ");
+  const [kind] = SUBJECTS.find(([, subject]) => subject.test(said)) ?? [];
+  // Who keeps somebody out for good is polite, too.
+  if (!kind && status !== 403 && isRefused(status) && LATER.test(said)) return "busy";
+  return kind ?? STATUSES[status] ?? (KEY_NAMED.test(words) ? "wrong-key" : undefined);
+}
+
 /** Undefined where nothing tells. */
-export function kindOfFailure({ status, words, codes = [], restMs = 0 }: Said): FailureKind | undefined {
+export function kindOfFailure(said: Said): FailureKind | undefined {
+  const { status, words, codes = [], restMs } = said;
   const account = accountFailureIn(words);
   if (account) return account;
-  if (status === 504 || status === 524) return "given-up";
+  if ([407, 504, 524, 529].includes(status)) return STATUSES[status];
   if (status === 402 && !CONTENT_REFUSED.test(words)) return "no-money";
-  const ofCodes = () => kindIn({ status, words: codes.map(inWords).join("; "), restMs });
   return (
     kindIn({ status, words: apart(words), restMs }) ??
-    ofCodes() ??
+    kindIn({ status, words: codes.map(inWords).join("; "), restMs }) ??
+    kindByRest(said) ??
     STATUSES[status] ??
     (status >= 500 ? passingKind(status) : status >= 400 ? "bad-request" : undefined)
   );

@@ -7,7 +7,8 @@ import { anyOf } from "./any-of";
 
 /** By these words alone, wherever they stand. */
 const SAYS_SO = anyOf(
-  /prompt_too_long|context_length_exceeded|model_context_window_exceeded|request_too_large/,
+  /prompt_too_long|context_length_exceeded|model_context_window_exceeded|request_too_large|\bn_ctx\b/,
+  /too many tokens\W{1,3}\d(?!.*(?:minute|second|day))/,
   /reduce the length of the (?:messages|prompt|input)|range of input length/,
 );
 
@@ -19,7 +20,7 @@ const ASKED = anyOf(
 );
 /** What is counted in it. */
 const MEASURE = anyOf(
-  /\btokens?\b|_tokens?\b|_len(?:gth)?\b|\b(?:length|long|longer|size|window|large|larger)\b|context.{0,3}limit/,
+  /\btokens?\b|_tokens?\b|_len(?:gth)?\b|\b(?:length|long|longer|size|window|large|larger)\b|context.{0,3}limit|context\W{1,3}\d/,
   /\bcharacters\b/,
   /长度|窗口|字数|字符|词元|[过太超]长|上下文/,
 );
@@ -42,6 +43,7 @@ const OF_SOMETHING_ELSE = [
   /\b(?:images?|pictures?|files?|pixels?|audio|video|pages?|attachments?)\b(?! and text)(?!.*\btokens?\b)|图片|图像|文件|附件|像素|\b\d+ ?[mk]i?b\b/i,
   /\b(?:name|id|description|title|tags?|stop sequences?|metadata|user|string|tools?|functions?|schema|enum|header|url|tool_calls?|key)\b(?!.{0,40}\btokens?\b)|名称|工具|标题|描述|字段|密钥/i,
   /\b(?:seconds?|minutes?|timed? ?out|wait(?:ed|ing)?|queued?)\b|秒|超时|排队/i,
+  /\binput should be (?:less|greater|an? |valid|')/i,
   /\btemperature\b|\btop_[pk]\b|budget_tokens|thinking[._ ]budget|思考(?:预算|长度)/i,
 ];
 /** Of an answer's limit alone. Together with the conversation it is the conversation that has to become shorter. */

@@ -9,6 +9,8 @@ const error = (message: string, type = "", code: unknown = null) => ({ error: { 
 
 const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> = {
   "too-fast": [
+    [403, error("请求量突增，已临时限制，30 秒后解除")],
+    [200, { ResponseMetadata: { Error: { Code: "FlowLimitExceeded", Message: "Request is rejected" } } }],
     [429, error("You exceeded your current quota, check your plan and billing. Please retry in 34s.")],
     [429, error("Resource has been exhausted (e.g. check quota).", "", 429)],
     [429, error("Allocated quota exceeded, please increase your quota limit", "insufficient_quota")],
@@ -16,6 +18,9 @@ const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> 
     [429, "<html><head><title>Access denied | a.test restricts access</title></head></html>"],
   ],
   "used-up": [
+    [429, error("You've used your 50 free requests for today.")],
+    [200, { code: 5, msg: "次数用完了，明早 8 点重新计算" }],
+    [429, { error: { message: "Window exhausted", reset_after_seconds: 8800 } }],
     [429, error("You have exceeded the 5-hour usage quota. It will reset at 2099-12-31 18:00:00 +0800 CST.")],
     [429, error("您已达到每周/每月使用上限，您的限额将在 2099-12-31 18:00:00 重置。", "", "1310")],
     [400, error("You have reached your specified API usage limits. You will regain access on 2099-01-01.")],
@@ -23,6 +28,8 @@ const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> 
     [429, error("Your account reached organization TPD rate limit, current: 1500003, limit: 1500000")],
   ],
   busy: [
+    [403, error("当前时段使用人数过多，暂时无法提供服务")],
+    [400, error("Wait and try your request later.", "ModelNotReadyException")],
     [429, error("The engine is currently overloaded, please try again later", "engine_overloaded_error")],
     [200, { choices: [{ delta: {}, finish_reason: "insufficient_system_resource" }] }],
     [429, error("当前分组负载已饱和，请稍后再试，或升级账户以提升服务质量。", "billing_not_active")],
@@ -34,6 +41,8 @@ const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> 
   unavailable: [[502, error("Provider returned error", "", 502)]],
   "given-up": [[524, "error code: 524"]],
   "no-money": [
+    [403, error("余额低于 0.1 元，暂停调用")],
+    [403, error("Please upgrade your plan to continue")],
     [402, error("This request requires more credits, or fewer max_tokens. You can only afford 2666.")],
     [429, error("You exceeded your current quota, please check your plan and billing details.")],
     [429, error("You exceeded your current token quota: 0, please check your account balance")],
@@ -55,6 +64,7 @@ const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> 
     [401, error("You have insufficient permissions. If you use a restricted API key, check that it has the scopes.")],
   ],
   "not-found": [
+    [400, error("model_not_supported: deepseek-v9")],
     [503, error("当前分组 default 下对于模型 gpt-6 无可用渠道", "new_api_error", "model_not_found")],
     [404, "404 page not found"],
   ],
@@ -73,6 +83,7 @@ const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> 
     ],
   ],
   "refused-content": [
+    [403, error("内容被平台拦截")],
     [403, error('Your input was flagged for "violence". No credits were charged.')],
     [403, { code: "The caller does not have permission", error: "Content violates usage guidelines. API key ID: x" }],
     [400, error("Input data may contain inappropriate content.", "data_inspection_failed")],
@@ -82,6 +93,9 @@ const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> 
   "signed-out": [[401, error(ACCOUNT_SIGNED_OUT)]],
   "no-credits": [[402, error(`${OUT_OF_CREDITS}：预扣费失败：平台额度不足`)]],
   "bad-request": [
+    [400, error("Invalid schema for function 'payment': missing items")],
+    [400, error("该模型暂时不支持工具调用")],
+    [400, error("max_tokens: Input should be less than or equal to 8192")],
     [400, error("Invalid schema for function 'look': array schema missing items.")],
     [400, error("参数名大小写敏感，思考预算不足 1024")],
   ],

@@ -13,9 +13,9 @@ export interface Said {
 }
 
 const SENTENCES =
-  /^(?:message|msg|error_?msg|error_?message|status_?msg|detail|details|error_description|raw|error|reason|title)$/i;
+  /^(?:message|msg|err(?:or)?_?msg|error_?message|status_?msg|detail|details|error_description|raw|error|reason|title)$/i;
 const CODES =
-  /^(?:code|type|status|reason|error_?code|status_?code|http_?code|error_?type|finish_reason|block_?reason)$/i;
+  /^(?:code|_*type|status|reason|err(?:or)?_?code|status_?code|http_?code|error_?type|finish_reason|block_?reason)$/i;
 const TIMES = /retry|reset/i;
 /** What gateways say instead of what they have been told. */
 const SAYS_NOTHING = /^(?:provider returned error|openai_error|error|null|unknown|bad_response_status_code|\d*)\.?$/i;
