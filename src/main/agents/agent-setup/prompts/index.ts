@@ -14,6 +14,7 @@ import { renderRootInstructions, renderWorkspaceProfile, resolveProjectInstructi
 import { isSmallTalk, mayBeLight } from "./prompt-mode";
 import { buildLightBasePrompt } from "./sections/identity";
 import { assembleAgentSystemPrompt } from "./system-prompt";
+import { buildPlanModeBlock } from "./sections/workspace";
 import {
   buildAgentTurnContext,
   buildTimeLine,
@@ -217,6 +218,7 @@ export function createPrompts(ports: PromptPorts): Prompts {
             assemble(queued).taskPrompt,
             buildTimeLine(new Date()),
             surroundings(),
+            buildPlanModeBlock(turn),
             named,
             prompt,
             queued,

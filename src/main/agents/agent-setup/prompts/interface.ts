@@ -35,7 +35,8 @@ export interface TurnToPrompt {
   storageDir: string;
   planDirectory: string;
   /** The person has chosen plan mode, or the agent has, and no plan is approved yet. */
-  isPlanning: boolean;
+  /** Now: the mode can change while the turn runs. */
+  isPlanning(): boolean;
   /** The session's and the request's, together. */
   additionalDirectories: readonly string[];
   attachedFiles: readonly string[];

@@ -53,7 +53,7 @@ function turnOf(turn: Partial<TurnToPrompt> = {}, preset: Partial<AgentPreset> =
     cwd,
     storageDir: join(root, "sessions/one"),
     planDirectory: join(cwd, ".context/plan"),
-    isPlanning: false,
+    isPlanning: () => false,
     additionalDirectories: [],
     attachedFiles: [],
     workspace: {
@@ -105,17 +105,18 @@ test("the preset shapes the prompt", async () => {
 
 test("whoever works in another session's folder writes plans into its own", async () => {
   const planDirectory = join(root, "sessions/child/.context/plan");
-  const child = await turnOf({ planDirectory, isPlanning: true });
+  const child = await turnOf({ planDirectory, isPlanning: () => true });
   expect(await child.promptOf({ memory: "kept" })).toContain(planDirectory);
   expect(JSON.stringify(child.promptsFor(["Read", "ExitPlanMode"]))).not.toContain("在 cwd 下");
 });
 
 test("a turn's mode, and whether somebody is there, are said with its message", async () => {
-  const [usual, planning] = await Promise.all([turnOf(), turnOf({ initiator: "goal", isPlanning: true })]);
+  const [usual, planning] = await Promise.all([turnOf(), turnOf({ initiator: "goal", isPlanning: () => true })]);
   const tools = ["ExitPlanMode", "AskUserQuestion"];
   expect(planning.promptsFor(tools)).toEqual(usual.promptsFor(tools));
   expect(await usual.promptOf({ memory: "kept" })).not.toMatch(/没有人在场|<plan_mode>/);
   expect(await planning.promptOf({ memory: "kept" })).toMatch(/没有人在场[^]*<plan_mode>[^]*不要立即调用 ExitPlanMode/);
+  expect((await planning.joiningPromptOf("先看测试")).text).toMatch(/<plan_mode>[^]*先看测试/);
 });
 
 test("what concerns only the person has no place in a project's folder, which is committed", async () => {

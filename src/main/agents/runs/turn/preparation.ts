@@ -56,7 +56,7 @@ export async function prepareProviderQuery(
     cwd,
     storageDir,
     planDirectory: plansDir,
-    isPlanning: guard.permissionMode() === "plan",
+    isPlanning: () => guard.permissionMode() === "plan",
     additionalDirectories,
     attachedFiles: files,
     shellPath: executionEnv.shellPath,

@@ -119,7 +119,7 @@ export function buildPlanModeSection(context: PromptContext): string {
 }
 
 export function buildPlanModeBlock(turn: SessionPlace & Pick<TurnToPrompt, "isPlanning">): string {
-  if (!turn.isPlanning) return "";
+  if (!turn.isPlanning()) return "";
   return lines(
     "<plan_mode>",
     "当前处于计划模式：你只能调研和规划，只能写下面所说的计划文件，不改动其他任何东西，也不执行计划。规则：",
