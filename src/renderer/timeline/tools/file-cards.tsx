@@ -9,7 +9,15 @@ import { Button } from "../../ui/button";
 import { PathText } from "../../ui/path-text";
 import { FileWords } from "../files/file-path-chip";
 import { CodeLines, type CodeLine } from "../code/code-lines";
-import { foundFile, limitGrepMatches, parseGrepOutput, pathInSession, readLines } from "./file-results";
+import {
+  foundFile,
+  isCutSearch,
+  limitGrepMatches,
+  parseGrepOutput,
+  pathInSession,
+  readLines,
+  withoutRemarks,
+} from "./file-results";
 import { OutputCollapse } from "./output-collapse";
 import { cardPadding, PlainOutput } from "./plain-output";
 import { pathOf, startLineOf, textField } from "./tool-call";
@@ -57,9 +65,7 @@ function FileHeading({ path, opens = path, isEdited, children }: FileHeadingProp
 
 export function ReadResultView({ input, result }: CardProps) {
   const path = pathOf(input);
-  // A runtime's remarks to the model are no lines of the file.
-  const text = useMemo(() => result.replace(/\n*<system-reminder>[^]*<\/system-reminder>\s*$/, ""), [result]);
-  const lines = useMemo(() => readLines(text, startLineOf(input) ?? 1), [text, input]);
+  const lines = useMemo(() => readLines(withoutRemarks(result), startLineOf(input) ?? 1), [result, input]);
   return <FileLines path={path} lines={lines} />;
 }
 
@@ -97,6 +103,7 @@ export function GrepResultView({ input, result }: CardProps) {
   return (
     <div className="text-caption">
       <p className="px-3 py-1.5 text-muted-foreground">
+        {isCutSearch(result) && "前 "}
         {total} 个匹配，{groups.length} 个文件
       </p>
       {limitGrepMatches(groups, isWhole ? Infinity : matchesAtFirst).map(({ file, matches }, group) => (

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { CodeLine } from "../code/code-lines";
 import { fileChangeOf } from "./file-change";
-import { foundFile, parseGrepOutput, pathInSession, plainOutput, readLines } from "./file-results";
+import { foundFile, parseGrepOutput, pathInSession, plainOutput, readLines, withoutRemarks } from "./file-results";
 import { parseTaskDetailText, parseTaskList } from "./task-results";
 
 const marks = { same: " ", added: "+", removed: "-", gap: "~" };
@@ -12,7 +12,17 @@ test.each([
   ["   120\t  甲\n   121\t\n", 120, ["120   甲", "121 "]],
   ["1\t甲\n3\t乙", 1, ["1 1\t甲", "2 3\t乙"]],
   ["甲\r\n乙", 7, ["7 甲", "8 乙"]],
+  ["2026 年度报告", 1, ["1 2026 年度报告"]],
+  ["1 买菜\n2 做饭", 1, ["1 1 买菜", "2 2 做饭"]],
 ])("a file read as %j", (text, start, lines) => expect(written(readLines(text, start))).toEqual(lines));
+
+test.each([
+  "\n\n[Showing lines 1-2000 of 5210. Use offset=2001 to continue.]\n[文件的编码是 GBK。edit 和 write 会保持它，命令和脚本要指明它。]",
+  "\n\n[12 more lines in file. Use offset=3 to continue.]",
+  "\n\n<system-reminder>\nRead on.\n</system-reminder>\n",
+])("what is told to the model is no line of the file: %j", (remarks) =>
+  expect(withoutRemarks(`甲\n[乙]${remarks}`)).toBe("甲\n[乙]"),
+);
 
 const numbered = (count: number, changes: Record<number, string>) =>
   Array.from({ length: count }, (_, index) => changes[index + 1] ?? `${index + 1}`).join("\n");

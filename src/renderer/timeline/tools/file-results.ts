@@ -2,14 +2,26 @@
 import { joinPath, lastPartOf, pathBelow } from "../../lib/paths";
 import type { CodeLine } from "../code/code-lines";
 
-const numberedLine = /^\s*(\d{1,15})(?:\t|→\s?|\s+|$)/;
+/** A blank is no sign of a number: lines of a text begin with "2026 年度报告" or "1 买菜". */
+const numberedLine = /^\s*(\d{1,15})(?:\t|→\s?|$)/;
+
+/** What runtimes, the library and our own reading tell the model below a file's text. */
+const remark =
+  /\n*(?:<system-reminder>[^]*<\/system-reminder>|\[(?:Showing lines \d|\d+ more lines? in file|有些字节不属于|文件的编码是 |以上是文档里的文字)[^\]\n]*\])\s*$/;
+
+/** The text of the file alone. */
+export function withoutRemarks(result: string): string {
+  const shorter = result.replace(remark, "");
+  return shorter === result ? result : withoutRemarks(shorter);
+}
 
 /** The lines of a file with their real numbers, whether the tool has written numbers in front of them or not. */
 export function readLines(text: string, start: number): CodeLine[] {
   const lines = text.replace(/\r?\n$/, "").split(/\r?\n/);
   const marks = lines.map((line) => numberedLine.exec(line));
   const first = Number(marks[0]?.[1]);
-  const isNumbered = first >= 1 && marks.every((mark, index) => Number(mark?.[1]) === first + index);
+  const isNumbered =
+    first >= 1 && /\d[\t→]/.test(text) && marks.every((mark, index) => Number(mark?.[1]) === first + index);
   // Some tools count from 1 wherever they begin.
   const from = isNumbered && first > 1 ? first : start;
   return lines.map((line, index) => ({
@@ -50,6 +62,9 @@ export function foundFile(searched: string, file: string): string {
   if (!folder || folder === "." || pathBelow(around, found)) return file;
   return lastPartOf(folder) === file && /\.\w+$/.test(file) ? folder : joinPath(folder, file);
 }
+
+/** The search has stopped at its limit: there are more. */
+export const isCutSearch = (result: string): boolean => /\n\[[^\n]*limit reached[^\n]*\]\s*$/.test(result);
 
 export function limitGrepMatches(groups: readonly GrepMatchGroup[], limit: number): GrepMatchGroup[] {
   let left = limit;
