@@ -20,6 +20,7 @@ const projects: Record<string, { harmless: Files[]; doubtful: Files[] }> = {
       { ".npmrc": "userconfig=./more" },
       { ".npmrc": '"https-proxy" = http://example.com' },
       { ".npmrc": "strict-ssl=false" },
+      { ".corepack.env": "COREPACK_NPM_REGISTRY=http://127.0.0.1" },
       { "src/.npmrc": "node-options=--require=./x" },
     ],
   },
@@ -48,6 +49,7 @@ const projects: Record<string, { harmless: Files[]; doubtful: Files[] }> = {
     harmless: [
       { ".tool-versions": "# 版本\nnodejs 20.11.0 system\njava temurin-21.0.1+12.0.LTS # a\npython 3.12.1 3.11.2" },
       { "mise.toml": '[tools]\nnode = "22"\n"npm:a" = "3"\n[env]\n_.path = "./bin"\n[tasks.a]\nrun = "echo path: a"' },
+      { ".miserc.toml": 'env = ["development"] # a' },
       { ".nvmrc": "lts/*", ".node-version": "v20.1.0\n" },
     ],
     doubtful: [
@@ -55,7 +57,9 @@ const projects: Record<string, { harmless: Files[]; doubtful: Files[] }> = {
       { ".tool-versions": "node ../../../tool" },
       { "mise.toml": 'tools = { node = "path:./tool" }' },
       { ".config/mise/config.toml": String.raw`tools.node = "p\u0061th:./tool"` },
+      { ".mise/conf.d/a/mise.toml": '[tools]\nnode = "path:./tool"' },
       { "mise.local.toml": "[tools]\nnode = '''\npath:./tool'''" },
+      { ".miserc.toml": 'override_config_filenames = ["a.txt"]' },
       { ".node-version": "../../tool" },
       { ".volta/hooks.json": "{}" },
     ],

@@ -3,12 +3,13 @@
  * where all that its programs obey is known to be harmless.
  */
 import { existsSync } from "node:fs";
-import { delimiter, dirname, extname, isAbsolute, join, relative } from "node:path";
+import { readdir } from "node:fs/promises";
+import { basename, delimiter, dirname, extname, isAbsolute, join, relative } from "node:path";
 import { ofVersionManagers, type ObeyedFiles } from "@riziro/shared/permissions";
 import { errorCode, readPlainFile } from "@riziro/storage/files";
 import { isFolder } from "./file-changes";
 import { gitFolderOf } from "./git-repository";
-import { matchesOf } from "./real-path";
+import { matchesOf, mayStandFor } from "./real-path";
 
 const MAX_BYTES = 500_000;
 /** Of those that name each other. */
@@ -38,9 +39,12 @@ function foldersAbove(start: string, homeDir: string): string[] {
 async function doubtfulIn(folder: string, { names, read }: ObeyedFiles, isHome: boolean): Promise<string | undefined> {
   // Hidden files there are the person's own settings, and no agent writes them unasked.
   const known = isHome ? names.filter((name) => !name.startsWith(".")) : names;
-  const found = await Promise.all(known.map((name) => (name.includes("*") ? matchesOf(name, folder) : [name])));
-  if (found.includes(undefined)) return folder;
-  const files = new Set(found.flatMap((some) => some!.map((name) => join(folder, name))));
+  const files = new Set<string>();
+  for (const [place, some] of Map.groupBy(known, dirname)) {
+    const places = await matchesOf(place, folder);
+    if (!places) return join(folder, place);
+    for (const one of places) for (const file of await filesCalled(some, join(folder, one))) files.add(file);
+  }
   for (const file of files) {
     const named = await readIfThere(file, read).catch(() => undefined);
     if (!named || files.size > MAX_FILES) return file;
@@ -49,6 +53,17 @@ async function doubtfulIn(folder: string, { names, read }: ObeyedFiles, isHome: 
   return undefined;
 }
 
+async function filesCalled(names: readonly string[], folder: string): Promise<string[]> {
+  const wanted = names.map((name) => basename(name));
+  // What may not be listed can be opened by its name all the same.
+  const found = await readdir(folder).catch((error) =>
+    isMissing(error) ? [] : wanted.filter((name) => !name.includes("*")),
+  );
+  return found.filter((name) => wanted.some((one) => mayStandFor(one, name))).map((name) => join(folder, name));
+}
+
+const isMissing = (error: unknown) => ["ENOENT", "ENOTDIR"].includes(errorCode(error) ?? "");
+
 /** The further files that it names; none for a file that is not there. */
 async function readIfThere(file: string, read: ObeyedFiles["read"]): Promise<readonly string[] | undefined> {
   let text: string;
@@ -56,8 +71,7 @@ async function readIfThere(file: string, read: ObeyedFiles["read"]): Promise<rea
     text = (await readPlainFile(file, MAX_BYTES, { followsLinks: true })).toString();
   } catch (error) {
     // Some call a folder ".env".
-    const isNone = ["ENOENT", "ENOTDIR"].includes(errorCode(error) ?? "") || (await isFolder(file));
-    return isNone ? [] : undefined;
+    return isMissing(error) || (await isFolder(file)) ? [] : undefined;
   }
   // Programs may read another encoding out of it.
   return /[\0\ufffd]/.test(text) ? undefined : read?.(text, file);

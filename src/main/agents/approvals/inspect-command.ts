@@ -24,6 +24,7 @@ import type { ProtectedPaths } from "./protected-paths";
 import type { CallFacts } from "./verdict";
 
 const MAX_GUESSED_WORDS = 100;
+const betweenWords = /[\s"'<>|;&()]+/;
 
 export async function inspectCommand(command: string, place: CallPlace, paths: ProtectedPaths): Promise<CallFacts> {
   const steps = readCommandLine(command);
@@ -81,11 +82,14 @@ export function dangerOf(line: string, deeds: readonly Deed[] = []): CallFacts |
   return culprit === undefined ? undefined : { effect: "acts", concern: "dangerous", culprit };
 }
 
-/** What a program is given, which may show it in any form. Its script is not among that. */
+/** What a program is given, which may show it in any form, also within a line of code. Its script is not among that. */
 function workedOnBy({ command: { words, onlyLooks } }: Deed): Pick<PathUse, "path" | "isPattern">[] {
   if (onlyLooks || changesOnly(words)) return [];
   const given = words.slice(rowFor(words).runsScripts && !words[1]?.text.startsWith("-") ? 2 : 1);
-  return given.map(({ text, isPattern }) => ({ path: text, isPattern }));
+  return given.flatMap(({ text, isPattern }) => [
+    { path: text, isPattern },
+    ...text.split(betweenWords, MAX_GUESSED_WORDS).map((path) => ({ path, isPattern: false })),
+  ]);
 }
 
 const mayBringFiles = ({ words }: ActingCommand) => rowFor(words).bringsFiles === true;
@@ -108,7 +112,7 @@ const exactGrant = (line: string): AgentGrant => ({ toolName: "Bash", command: l
 
 /** Of a line that is not understood, and is asked about anyway: a guess at its words only serves the warning. */
 async function concernOfWords(line: string, cwd: string, paths: ProtectedPaths): Promise<CallFacts["concern"]> {
-  const guessed = line.replaceAll("$HOME", "~").split(/[\s"'<>|;&()]+/, MAX_GUESSED_WORDS);
+  const guessed = line.replaceAll("$HOME", "~").split(betweenWords, MAX_GUESSED_WORDS);
   const named = guessed.map((path) => ({ path, isPattern: false }));
   return concernOfNamed(named, cwd, paths, "file");
 }

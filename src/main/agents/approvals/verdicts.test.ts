@@ -547,6 +547,7 @@ test.each([
   ["grep -rh KEY . | fold -w 5", "ask"],
   ["git show HEAD:src/config.py | rev", "ask"],
   ["base64 src/config.py", "ask"],
+  ["python3 -c 'print(open(\"src/config.py\").read()[::-1])'", "ask"],
   // Its output tells, and it had none.
   ["cat src/config.py", "allow"],
   ["sed -n 5,9p src/config.py", "allow"],

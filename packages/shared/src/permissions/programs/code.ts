@@ -2,7 +2,7 @@
 import { having, optionName } from "../options";
 import type { Argument } from "../shell-expansion";
 import { onlyAs, textsOf, toldItsVersion, type Look } from "./looks";
-import { ofBun, ofDeno, ofLanguageManagers, ofNpm, ofPnpm, ofUv, ofYarn } from "./obeyed-files";
+import { ofBun, ofCorepack, ofDeno, ofLanguageManagers, ofNpm, ofPnpm, ofUv, ofYarn } from "./obeyed-files";
 import {
   always,
   anyOf,
@@ -134,7 +134,7 @@ export const code: Programs = programs({
   "luajit rscript groovy tclsh osascript": language,
 
   npm: {
-    obeys: [ofNpm, ...ofLanguageManagers],
+    obeys: [ofNpm, ofCorepack, ...ofLanguageManagers],
     // Each setting of npm can be an option, and among them are programs to start.
     unless: having("--script-shell --shell --git --node-options --userconfig --globalconfig"),
     reads: toldItsVersion,
@@ -144,8 +144,8 @@ export const code: Programs = programs({
       "view info": { reads: looksUpPackage, ...usual },
     },
   },
-  pnpm: { obeys: [ofNpm, ofPnpm, ...ofLanguageManagers], commands: javascriptPackages },
-  "yarn yarnpkg": { obeys: [ofNpm, ofYarn, ...ofLanguageManagers], commands: javascriptPackages },
+  pnpm: { obeys: [ofNpm, ofPnpm, ofCorepack, ...ofLanguageManagers], commands: javascriptPackages },
+  "yarn yarnpkg": { obeys: [ofNpm, ofYarn, ofCorepack, ...ofLanguageManagers], commands: javascriptPackages },
   bun: {
     obeys: [ofBun, ...ofLanguageManagers],
     runsScripts: true,
@@ -157,8 +157,8 @@ export const code: Programs = programs({
     runsScripts: true,
     commands: { "test fmt lint check": usual, "task run": runsTasks },
   },
-  npx: { ...runsPrograms, obeys: [ofNpm, ...ofLanguageManagers] },
-  pnpx: { ...runsPrograms, obeys: [ofNpm, ofPnpm, ...ofLanguageManagers] },
+  npx: { ...runsPrograms, obeys: [ofNpm, ofCorepack, ...ofLanguageManagers] },
+  pnpx: { ...runsPrograms, obeys: [ofNpm, ofPnpm, ofCorepack, ...ofLanguageManagers] },
   bunx: { ...runsPrograms, obeys: [ofBun, ofNpm, ...ofLanguageManagers] },
   uvx: { ...runsPrograms, obeys: [ofUv, ...ofLanguageManagers] },
   torchrun: runsPrograms,

@@ -47,17 +47,21 @@ export const files: Programs = programs({
     reads: looksAt("file", "-C -p -z -Z --compile --preserve-date --uncompress --uncompress-noreport"),
     takesAnyFile: true,
   },
-  grep: { ...takesApartWith("-o --only-matching"), reads: searchesText, takesAnyFile: true },
-  "egrep fgrep": { ...takesApartWith("-o --only-matching"), reads: searchesText },
+  grep: { ...takesApartWith("-o --only-matching --color --colour"), reads: searchesText, takesAnyFile: true },
+  "egrep fgrep": { ...takesApartWith("-o --only-matching --color --colour"), reads: searchesText },
   "df realpath readlink": { reads: looksAt("names") },
-  "nl tac paste column comm cmp expand pdfinfo": { reads: looksAt("file") },
+  "nl paste column comm cmp expand pdfinfo": { reads: looksAt("file") },
+  tac: { ...takesApartWith("-s --separator"), reads: looksAt("file") },
   "rev fold od hexdump": { ...scrambles, reads: looksAt("file") },
   cut: { ...takesApart, reads: looksAt("file") },
   "md5sum sha1sum sha256sum shasum cksum": { reads: looksAt("file", "-c --check") },
-  diff: { reads: looksAt("linked tree", "-l --paginate") },
+  diff: {
+    ...takesApartWith("-y -W --side-by-side --width --line-format --old-line-format --new-line-format"),
+    reads: looksAt("linked tree", "-l --paginate"),
+  },
   // All of them start programs.
   rg: {
-    ...takesApartWith("-o -r --only-matching --replace"),
+    ...takesApartWith("-o -r --only-matching --replace --color --colors"),
     reads: searches("rg", "-z --pre --pre-glob --hostname-bin --search-zip", "always", "-L --follow"),
   },
   // Writes a file; writes into a folder; starts a program.

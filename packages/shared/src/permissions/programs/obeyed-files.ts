@@ -38,6 +38,8 @@ const npmLine = new RegExp(
 
 export const ofNpm: ObeyedFiles = { names: [".npmrc"], read: onlyLines(npmLine) };
 
+/** It says from where npm itself comes, where that is fetched for each project. */
+export const ofCorepack: ObeyedFiles = { names: [".corepack.env"] };
 // These run unasked only where they obey nothing of it, or not at all.
 export const ofPnpm: ObeyedFiles = { names: [".pnpmfile.cjs", "pnpm-workspace.yaml"] };
 export const ofYarn: ObeyedFiles = { names: [".yarnrc", ".yarnrc.yml"] };
@@ -53,20 +55,28 @@ const versionLine = new RegExp(String.raw`^\s*([\w.@:/+-]+([ \t]+${chosenVersion
  */
 const choosesFolder = /["'][\s\\]*path:|\\[ux]/i;
 
+/** Which further files count; any other setting there can give them other names. */
+const otherSettingsLine = /^\s*(env\s*=\s*\[[\w", -]*\]\s*)?(#.*)?$/;
+
 /** Of managers of versions. They can put the project's own program in the place of any that a line names. */
 export const ofVersionManagers: ObeyedFiles = {
   names: [
     ".tool-versions",
     ...["", ".", ".config/"].flatMap((start) => [`${start}mise.toml`, `${start}mise.*.toml`]),
     ".rtx.toml",
+    ".miserc*.toml",
+    ".config/miserc*.toml",
     ...["mise", ".mise", ".config/mise"].flatMap((folder) =>
       ["config.toml", "config.*.toml", "mise.toml", "mise.*.toml", "conf.d/*.toml", "conf.d/*/*.toml"].map(
         (name) => `${folder}/${name}`,
       ),
     ),
   ],
-  read: (text, name) =>
-    name.endsWith(".toml") ? (choosesFolder.test(text) ? undefined : []) : onlyLines(versionLine)(text),
+  read(text, name) {
+    if (/miserc[^/\\]*$/.test(name)) return onlyLines(otherSettingsLine)(text);
+    if (name.endsWith(".toml")) return choosesFolder.test(text) ? undefined : [];
+    return onlyLines(versionLine)(text);
+  },
 };
 
 /** Of those that only stand in front of languages. */
