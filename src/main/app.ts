@@ -92,7 +92,7 @@ export function createHost(options: HostOptions): Host {
   wirePlugins(areas, { ...servers, shared });
   wirePhone(areas, { shared });
   wireTaskService(areas, { shared, delegation });
-  wireWaitingMessages(areas, shared);
+  const unsentWords = wireWaitingMessages(areas, shared);
   wireHousekeeping(areas, captures);
   for (const wire of Object.values(features)) wire(areas);
   wirePresence(areas, { dictation: wireDictation(areas), planning, shared });
@@ -101,6 +101,7 @@ export function createHost(options: HostOptions): Host {
   startup.unshift(
     // Pages ask first with whom they work.
     { label: "resumeCore", kind: "awaited", run: core.targets.resume },
+    { label: "recoverUnsentWords", kind: "awaited", run: unsentWords.recover },
     { label: "showMainWindow", kind: "essential", run: () => shell.mainWindow.show() },
     { label: "startDebugChannel", kind: "background", run: diagnosis.startDebugChannel },
     { label: "initializeRuntime", kind: "after-start", run: environment.initializeRuntime },

@@ -1,6 +1,6 @@
 /** Agents at work without anybody, on the whole host with both real runtimes. */
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
-import { join, sep } from "node:path";
+import { join, resolve, sep } from "node:path";
 import type { AgentRuntime } from "@riziro/shared/sessions";
 import { test, vi } from "vitest";
 import { whyUnreachable } from "../models/channels/reachability";
@@ -144,6 +144,39 @@ test.for<AgentRuntime>(["pi", "claude"])("on %s", async (runtime, { expect }) =>
     expect(host.asked()).toHaveLength(before);
   } finally {
     vi.mocked(Date.now).mockRestore?.();
+    await host.end();
+  }
+});
+
+test("a single time that comes just before a sudden end is kept: what had not begun begins with the next start, once", async ({
+  expect,
+}) => {
+  const host = await startAgentHost("pi");
+  const servers = join(host.layout.agentWorkspacesDir, host.workspace.slug, "mcp.json");
+  const automation = async () => (await host.page.call("automation:list"))[0]!;
+  try {
+    // Its agent waits for a tool server that says nothing.
+    const args = [resolve("src/main/agents/mcp-servers/testing/server-program.mjs"), "hangs"];
+    const silent = { type: "stdio", enabled: true, command: process.execPath, args };
+    writeFileSync(servers, JSON.stringify({ servers: { silent } }));
+    const { channelId, modelId, workspaceId } = (await host.page.call("agent:get-session-meta", host.sessionId))!;
+    const work = { name: "提醒", prompt: "写一份提醒", channelId, modelId, workspaceId, agentRuntime: "pi" } as const;
+    const { id } = await host.page.call("automation:create", {
+      ...work,
+      scheduleType: "daily",
+      timeOfDay: "09:00",
+    } as never);
+    const once = { id, scheduleType: "once", scheduledAt: Date.now() + 1_000 } as const;
+    await host.page.call("automation:update", once);
+    await until(async () => (await automation()).pendingTriggers?.[0]?.status === "running");
+    await host.restart({ isKilled: true });
+    writeFileSync(servers, "{}");
+    host.provider.play({ steps: [{ say: "写好了" }] });
+    await until(async () => (await automation()).runHistory.length > 0);
+    expect((await automation()).runHistory).toMatchObject([{ status: "success" }]);
+    expect(host.asked().filter((text) => text.includes("写一份提醒"))).toHaveLength(1);
+    expect(host.desktop.notices.shown.map(({ title }) => title)).not.toContain("定时任务「提醒」没有执行完");
+  } finally {
     await host.end();
   }
 });

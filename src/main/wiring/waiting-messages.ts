@@ -1,11 +1,12 @@
-import { diskReason } from "@riziro/shared";
 import { createWaitingMessages, type SessionHost } from "../agents/waiting-messages";
+import { createReturnedWords } from "../agents/waiting-messages/returned-words";
 import { withCoresElsewhere } from "../outside/core/without-window/elsewhere";
 import type { SharedWork } from "../outside/core/without-window/shared-work";
 import type { Areas } from "./areas";
 import { targetOfSession, windowsOfTarget } from "./windows-of-target";
 
-export function wireWaitingMessages(areas: Areas, shared: SharedWork): void {
+/** Answers what is to be done before any page is there. */
+export function wireWaitingMessages(areas: Areas, shared: SharedWork): { recover(): Promise<void> } {
   const { core, shell, desktop, sessions, files, runs } = areas;
   const everywhere = withCoresElsewhere(shared, core.elsewhere);
 
@@ -64,12 +65,16 @@ export function wireWaitingMessages(areas: Areas, shared: SharedWork): void {
     stayConnected,
   });
   everywhere.runs.follow(waiting.hear);
-  // What was begun in answer to an agent goes with its question, also when that ends while no window is there.
+  const returned = createReturnedWords({
+    drafts: shell.drafts,
+    async isStored(sessionId, messageId) {
+      if (await waiting.has(sessionId, messageId)) return true;
+      return !core.runs(sessionId) && (await sessions.findMessage(sessionId, messageId)) !== undefined;
+    },
+    changed: (kind, changes) => desktop.messages.sendToAll("drafts:changed", kind, changes),
+  });
   everywhere.approvals.follow((_, event) => {
-    if (event.type !== "settled" || event.kind === "permission") return;
-    shell.drafts
-      .write("begun-answers", [[event.requestId, null]])
-      .catch((error: unknown) => console.warn("[草稿] 清理没有提交的回答失败:", diskReason(error)));
+    if (event.type === "settled" && event.kind !== "permission") returned.endRequest(event.requestId);
   });
   runs.givePrecedence(waiting.comesFirst);
   waiting.registerHandlers(desktop.messages);
@@ -80,4 +85,5 @@ export function wireWaitingMessages(areas: Areas, shared: SharedWork): void {
     "agent:stop": ({ window }, sessionId, runId) =>
       waiting.stop(sessionId, runId, (shown) => core.askFor(window)("agent:stop", sessionId, shown)),
   });
+  return returned;
 }

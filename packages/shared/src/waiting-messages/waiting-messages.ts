@@ -17,6 +17,19 @@ export interface AgentMessage {
   additionalDirectories?: string[] | undefined;
 }
 
+/** A message that has left its composer, until the host has it in another place. */
+export interface SentMessage {
+  sessionId: string;
+  message: AgentMessage;
+}
+
+/** What somebody has begun to answer to a request, as the page shows it, and what of it is in their own words. */
+export interface BegunAnswer {
+  sessionId: string;
+  answer: object;
+  words: string;
+}
+
 /** What waits in one session, the next one first. */
 export interface WaitingMessages {
   messages: readonly AgentMessage[];

@@ -77,6 +77,7 @@ export function createWaitingMessages(ports: WaitingMessagesPorts) {
     hear(sessionId: string, payload: AgentStreamPayload): void {
       if (progress.hear(sessionId, payload)) departures.goOn(sessionId);
     },
+    has: async (sessionId: string, id: string) => (await lists.read(sessionId)).some((message) => message.id === id),
     /** Something of the person's is about to be sent there. */
     comesFirst: (sessionId: string) => lists.isFilled(sessionId) && progress.goesOn(sessionId),
     /**

@@ -129,23 +129,31 @@ export function createAutomations(ports: AutomationsPorts) {
     const automation = service.getAutomation(automationId);
     if (automation) tellPerson(automation, `定时任务「${automation.name}」没有执行`, NOT_BEGUN);
   }
-  /** The ledger may know that it was done before the host ended. Otherwise nobody can tell, and it is not repeated. */
+  /**
+   * A turn is in the ledger before its agent hears a word: without one the automation had not begun, and it does now. The
+   * ledger may also know that it was done before the host ended. Otherwise nobody can tell, and it is not repeated.
+   */
   function settleInterrupted(service: AutomationService, trigger: AutomationTrigger): void {
     const { triggerId, updatedAt, targetSessionId = "" } = trigger;
     const automation = service.getAutomation(trigger.automationId);
     try {
       if (isAskedFor(trigger)) return callOff(service, trigger);
       const run = ports.runs.findRunByTrigger(triggerId);
+      if (!run && trigger.kind !== "manual") {
+        return void service.transitionAutomationTriggerRecord(triggerId, "blocked", { targetSessionId: undefined });
+      }
+      const reason = run ? INTERRUPTED : NOT_BEGUN;
       const { startedAt: runAt = updatedAt, finishedAt = runAt } = run ?? {};
       const common = { runAt, sessionId: targetSessionId, runId: run?.id, durationMs: Math.max(finishedAt - runAt, 0) };
       const isDone = run?.status === "completed" && !wasCutOffLater(targetSessionId, run);
       const record: AutomationRun = isDone
         ? { ...common, status: "success" }
-        : { ...common, status: "error", error: INTERRUPTED };
+        : { ...common, status: "error", error: reason };
       // It is no failure of the automation that the host has ended.
       service.settleAutomationTrigger(triggerId, record, isDone ? undefined : { againAt: undefined });
       if (automation) brokenOff.push({ automation, run: record });
-      if (!isDone && automation) ports.tellPerson(automation, `定时任务「${automation.name}」没有执行完`, INTERRUPTED);
+      if (!isDone && automation)
+        ports.tellPerson(automation, `定时任务「${automation.name}」没有执行${run ? "完" : ""}`, reason);
     } catch (error) {
       console.error(`[定时任务] 中断的执行未能记录: ${triggerId}`, error);
     }

@@ -20,4 +20,8 @@ export async function answerRequest<Kind extends RequestKind>(
   const { kind, ...answer }: PersonAnswer = answerTo(request, given);
   await send[kind](answer as never);
   removeRequest(store, sessionId, requestId);
+  // What they had begun besides is given up. Of a request that ends in another way it goes to the session's draft.
+  desktopAPI
+    .forgetDrafts("begun-answers", [requestId])
+    .catch((error: unknown) => console.warn("[草稿] 清理没有提交的回答失败:", error));
 }

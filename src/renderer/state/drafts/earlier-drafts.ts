@@ -14,6 +14,7 @@ const sources: Record<DraftKind, (take: Take) => Promise<void>> = {
   "waiting-messages": (take) => emptyDatabase("agent-queues", "queues", take),
   "edited-files": (take) => emptyDatabase("preview-drafts", "drafts", take),
   "edited-messages": async (take) => void (await take([])),
+  "sent-messages": async (take) => void (await take([])),
   "begun-answers": async (take) => void (await take([])),
   "quick-task": async (take) => void (await take([])),
   attachments: (take) => emptyLocalStorage("riziro-draft-attachments:", take),

@@ -1,11 +1,13 @@
 /**
- * Drafts of chats and of agent sessions, and the names of what is attached to them; messages that wait for a turn to end;
- * changed texts of previewed files, and of messages that were sent before; begun answers to what agents ask; the quick task.
+ * Drafts of chats and of agent sessions, and the names of what is attached to them; messages that have left them, until an
+ * agent has them, and those that wait for a turn to end; changed texts of previewed files, and of messages that were sent
+ * before; begun answers to what agents ask; the quick task.
  */
 export type DraftKind =
   | "chat"
   | "agent"
   | "attachments"
+  | "sent-messages"
   | "waiting-messages"
   | "edited-files"
   | "edited-messages"

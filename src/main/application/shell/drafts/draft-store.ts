@@ -6,6 +6,7 @@ import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { atomicWriteFile, atomicWriteFileSync, errorCode, setAside, tellDamage } from "@riziro/storage/files";
 import { createKeyedQueue } from "@riziro/storage/work";
 import { diskReason, isRecord, parseJson } from "@riziro/shared";
@@ -16,8 +17,11 @@ export interface DraftStore {
   readAll(kind: DraftKind): Promise<DraftChange[]>;
   /** Null when there is none. */
   read(kind: DraftKind, key: string): Promise<unknown>;
-  /** Fails when the disk refuses one of them. */
-  write(kind: DraftKind, changes: readonly DraftChange[]): Promise<void>;
+  /**
+   * Fails when the disk refuses one of them. With `mayBeElsewhere` somebody may be storing in this moment, in another place,
+   * what a change takes away: it goes when that is done.
+   */
+  write(kind: DraftKind, changes: readonly DraftChange[], options?: { mayBeElsewhere?: boolean }): Promise<void>;
   /** As write, for a page that is closing. */
   writeAtOnce(kind: DraftKind, changes: readonly DraftChange[]): void;
   /** Whether what an earlier version has kept elsewhere is still to be taken over. */
@@ -27,11 +31,14 @@ export interface DraftStore {
 }
 
 const FILE_ENDING = ".json";
+/** A page that empties a draft asks for what becomes of the text in the same moment. */
+const LEAVING_MS = 100;
 
 export function createDraftStore(root: string): DraftStore {
   const queue = createKeyedQueue();
   /** The last change of each file: an older one that is still under way gives up. */
   const newest = new Map<string, DraftChange>();
+  const underWay = new Set<Promise<void>>();
 
   const recovered = new Set<DraftKind>();
   function folderOf(kind: DraftKind): string {
@@ -44,17 +51,23 @@ export function createDraftStore(root: string): DraftStore {
   const markOf = (kind: DraftKind) => join(root, kind, "earlier-drafts-taken");
   const wantsEarlier = (kind: DraftKind) => !existsSync(markOf(kind));
 
-  async function write(path: string, change: DraftChange): Promise<void> {
+  async function write(path: string, change: DraftChange, mayBeElsewhere: boolean): Promise<void> {
     const isOutdated = () => newest.get(path) !== change;
     try {
+      if (mayBeElsewhere && change[1] === null) {
+        await pause(LEAVING_MS);
+        await Promise.allSettled(underWay);
+      }
       if (isOutdated()) return;
       // At once: a closing page may write its last words in the next moment.
       if (change[1] === null) rmSync(path, { force: true });
       else {
-        await atomicWriteFile(path, JSON.stringify(change), 0o600, () => {
+        const writing = atomicWriteFile(path, JSON.stringify(change), 0o600, () => {
           // A newer text that still waits for this one is no reason: they could go on coming faster than the disk writes.
           if (!newest.get(path)?.[1]) throw new Error("it was sent, or a newer draft has been written");
         });
+        underWay.add(writing);
+        await writing.finally(() => underWay.delete(writing));
       }
     } catch (error) {
       if (!isOutdated()) throw error;
@@ -63,10 +76,10 @@ export function createDraftStore(root: string): DraftStore {
     }
   }
 
-  function begin(path: string, change: DraftChange): Promise<void> {
+  function begin(path: string, change: DraftChange, mayBeElsewhere: boolean): Promise<void> {
     if (change[1] === null && newest.has(path)) dropUnfinished(path);
     newest.set(path, change);
-    return queue.run(path, () => write(path, change));
+    return queue.run(path, () => write(path, change, mayBeElsewhere));
   }
 
   return {
@@ -84,8 +97,8 @@ export function createDraftStore(root: string): DraftStore {
       const path = pathOf(kind, key);
       return queue.run(path, async () => (await readDraft(path))?.[1] ?? null);
     },
-    async write(kind, changes) {
-      await Promise.all(changes.map((change) => begin(pathOf(kind, change[0]), change)));
+    async write(kind, changes, { mayBeElsewhere = false } = {}) {
+      await Promise.all(changes.map((change) => begin(pathOf(kind, change[0]), change, mayBeElsewhere)));
     },
     writeAtOnce(kind, changes) {
       for (const change of changes) {

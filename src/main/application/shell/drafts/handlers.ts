@@ -7,6 +7,7 @@ const kinds: readonly DraftKind[] = [
   "chat",
   "agent",
   "attachments",
+  "sent-messages",
   "waiting-messages",
   "edited-files",
   "edited-messages",
@@ -22,8 +23,8 @@ export function registerDraftHandlers(messages: PageMessages, store: DraftStore,
   }
 
   function tellOthers(window: DesktopWindow, kind: DraftKind, changes: readonly DraftChange[]): void {
-    // Nobody follows what another window types into an earlier message, an answer or a quick task.
-    const isFollowed = !["edited-messages", "begun-answers", "quick-task"].includes(kind);
+    // Nobody follows what another window types into an earlier message, an answer or a quick task, nor what it sends.
+    const isFollowed = !["edited-messages", "begun-answers", "quick-task", "sent-messages"].includes(kind);
     const told = isFollowed ? changes : changes.filter(([, value]) => value === null);
     if (told.length > 0) messages.sendToOthers(window, "drafts:changed", kind, told);
   }
@@ -31,7 +32,7 @@ export function registerDraftHandlers(messages: PageMessages, store: DraftStore,
   messages.handle("drafts:read-all", (_, kind) => store.readAll(checked(kind)));
   messages.handle("drafts:read", (_, kind, key) => store.read(checked(kind), String(key)));
   messages.handle("drafts:write", async ({ window }, kind, changes, order) => {
-    const isKept = store.write(checked(kind, changes), changes);
+    const isKept = store.write(checked(kind, changes), changes, { mayBeElsewhere: true });
     window.send("drafts:received", kind, order);
     tellOthers(window, kind, changes);
     await isKept;

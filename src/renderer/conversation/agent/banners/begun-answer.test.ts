@@ -16,7 +16,7 @@ async function openPage() {
   vi.resetModules();
   const { begunAnswerOf } = await import("./begun-answer");
   const store = createStore();
-  const answer = begunAnswerOf({ requestId: "r" }, { feedback: "" });
+  const answer = begunAnswerOf({ requestId: "r", sessionId: "s" }, { feedback: "" });
   store.sub(answer, () => {});
   return { write: (feedback: string) => store.set(answer, { feedback }), read: () => store.get(answer).feedback };
 }
@@ -29,5 +29,5 @@ test("a begun answer is there in the next window, and is not taken from who is q
   const third = await openPage();
   third.write("都好");
   await new Promise((resolve) => setTimeout(resolve, 20));
-  expect([third.read(), disk.get("r")]).toEqual(["都好", { feedback: "都好" }]);
+  expect([third.read(), disk.get("r")]).toEqual(["都好", { sessionId: "s", answer: { feedback: "都好" }, words: "都好" }]);
 });

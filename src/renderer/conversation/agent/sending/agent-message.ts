@@ -7,6 +7,7 @@ import type { Store } from "../../../state";
 import { agentDraftsAtom } from "../../../state/agents";
 import { draftAtomOf, putBack } from "../../composer/draft";
 import { returnOnce, whileHeldHere } from "../../composer/held-here";
+import { forgetSent } from "./sent-messages";
 
 export const newMessage = (text: string, attachments: readonly ChatAttachment[] = []): AgentMessage => ({
   id: crypto.randomUUID(),
@@ -20,6 +21,7 @@ export const returnToComposer = (store: Store, sessionId: string, message: Agent
   returnOnce(message, () => {
     putBack(store, draftAtomOf(agentDraftsAtom, sessionId), draftOfMessage(message.text));
     agentTrayOf(sessionId).update((entries) => [...message.attachments.map(entryOf), ...entries]);
+    forgetSent(message);
   });
 
 /** The text as the agent gets it. The message's files are put into the session's folder, and named in front of it. */

@@ -12,6 +12,7 @@ import { isGoalCommand, isGoalSubcommand, runGoalCommand } from "../goal/goal-co
 import { whileFilesArrive, whileHeldHere } from "../../composer/held-here";
 import { agentTrayOf, newMessage, returnToComposer } from "./agent-message";
 import { isListening, refusalText, sendTurn } from "./send-turn";
+import { whileLeaving } from "./sent-messages";
 
 const OTHERS_FIRST = "上一条消息还在发送，随后发送这一条";
 
@@ -44,7 +45,7 @@ export async function sendDraft(
     const one = { sessionId, words: newMessage(text) };
     const giveBack = () => returnToComposer(store, sessionId, one.words);
     attaching.add(one);
-    const hasArrived = await whileFilesArrive(one.words, giveBack, arrival);
+    const hasArrived = await whileLeaving(sessionId, one.words, () => whileFilesArrive(one.words, giveBack, arrival));
     if (hasArrived === false) returnAttaching(store, sessionId);
     attaching.delete(one);
     if (!hasArrived) return;
@@ -62,7 +63,8 @@ async function submitOrReturn(
   message: AgentMessage,
   way: Way = submitAgentMessage,
 ): Promise<void> {
-  if (!(await way(store, sessionId, message))) returnToComposer(store, sessionId, message);
+  const hasGone = await whileLeaving(sessionId, message, () => way(store, sessionId, message));
+  if (!hasGone) returnToComposer(store, sessionId, message);
 }
 
 function returnAttaching(store: Store, sessionId: string): void {
@@ -78,7 +80,10 @@ const lines = new Map<string, Map<AgentMessage, Promise<boolean>>>();
  * Answers whether the host or the queue has it. A failure is told, not thrown. What may build upon a message with files waits
  * until that is there, and returns to the composer with it.
  */
-export async function submitAgentMessage(store: Store, sessionId: string, message: AgentMessage): Promise<boolean> {
+export const submitAgentMessage: Way = (store, sessionId, message) =>
+  whileLeaving(sessionId, message, () => submitInLine(store, sessionId, message));
+
+async function submitInLine(store: Store, sessionId: string, message: AgentMessage): Promise<boolean> {
   noteAsking(sessionId);
   store.set(requestFollowAtom, sessionId);
   const line = lines.get(sessionId) ?? new Map<AgentMessage, Promise<boolean>>();

@@ -1,0 +1,43 @@
+import { writeFileSync } from "node:fs";
+import path from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { expect } from "vitest";
+import { projectFolder } from "../tools/setup/project.mjs";
+import { isRead } from "./frame/agent";
+import { editorOf } from "./frame/chat";
+import { test } from "./frame/test";
+
+const TOOL_SERVER = path.join(projectFolder, "src/main/agents/mcp-servers/testing/server-program.mjs");
+
+test("a message whose agent still waits for a slow tool server, and an answer that was begun, are in the composer after a kill", async ({
+  startAgent,
+  startRiziro,
+}) => {
+  const { page, root, riziro, provider, killHost } = await startAgent();
+  const options = ["红", "蓝"].map((label) => ({ label, description: label }));
+  const question = { question: "用哪个颜色？", header: "颜色", multiSelect: false, options };
+  provider.play({ steps: [{ call: "AskUserQuestion", with: { questions: [question] } }] });
+  await editorOf(page).click();
+  await page.keyboard.type("做一张海报");
+  await page.keyboard.press("Enter");
+  await page.getByText("其他...").waitFor();
+  await isRead(page);
+  await page.getByText("其他...").click();
+  await page.keyboard.type("深一点的绿色");
+  await wait(200);
+  await killHost();
+
+  const second = await startRiziro({ home: riziro.home });
+  const returned = await second.mainWindow();
+  const written = () => editorOf(returned).innerText();
+  await expect.poll(written).toBe("深一点的绿色");
+  const silent = { type: "stdio", enabled: true, command: process.execPath, args: [TOOL_SERVER, "hangs"] };
+  writeFileSync(path.join(root, "agent-workspaces/default/mcp.json"), JSON.stringify({ servers: { silent } }));
+  await editorOf(returned).press("Enter");
+  await expect.poll(async () => (await written()).trim()).toBe("");
+  await wait(100);
+  await second.kill();
+
+  const last = await (await startRiziro({ home: riziro.home })).mainWindow();
+  await expect.poll(() => editorOf(last).innerText()).toBe("深一点的绿色");
+});
