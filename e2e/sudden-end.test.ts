@@ -1,10 +1,10 @@
-import { writeFileSync } from "node:fs";
+import { existsSync, readdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { expect } from "vitest";
 import { projectFolder } from "../tools/setup/project.mjs";
 import { isRead } from "./frame/agent";
-import { editorOf } from "./frame/chat";
+import { editorOf, messagesOf, send } from "./frame/chat";
 import { test } from "./frame/test";
 
 const TOOL_SERVER = path.join(projectFolder, "src/main/agents/mcp-servers/testing/server-program.mjs");
@@ -41,3 +41,23 @@ test("a message whose agent still waits for a slow tool server, and an answer th
   const last = await (await startRiziro({ home: riziro.home })).mainWindow();
   await expect.poll(() => editorOf(last).innerText()).toBe("深一点的绿色");
 });
+
+test.for(["chat", "agents"] as const)(
+  "of a long reply all but the last seconds is there after a kill, in %s",
+  async (kind, { startAgent, startChat, startRiziro }) => {
+    const agent = kind === "agents" ? await startAgent() : undefined;
+    const { page, provider, riziro } = agent ?? (await startChat());
+    const { root, kill } = agent ? { root: agent.root, kill: agent.killHost } : riziro;
+    provider.play({ steps: [{ say: "合同一共有四十二份，其中" }, "silence"] });
+    await send(page, "看看有多少合同");
+    await messagesOf(page, "assistant").getByText("合同一共有四十二份，其中").waitFor();
+    const kept = path.join(root, "growing-replies", kind);
+    await expect.poll(() => existsSync(kept) && readdirSync(kept)).toHaveLength(1);
+    await kill();
+
+    const returned = await (await startRiziro({ home: riziro.home })).mainWindow();
+    await messagesOf(returned, "assistant").getByText("合同一共有四十二份，其中").waitFor();
+    await returned.getByText(kind === "chat" ? "Riziro 意外退出" : "Riziro 已退出").waitFor();
+    expect(readdirSync(kept)).toEqual([]);
+  },
+);

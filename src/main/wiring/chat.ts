@@ -76,6 +76,7 @@ export function wireChat(areas: With<"services">) {
     webSearch,
     pictures,
     async recover(): Promise<void> {
+      chat.recoverReplies();
       await recoverList();
       try {
         if (await conversations.listMissingConversations()) listChanged();

@@ -67,10 +67,10 @@ export function wireWaitingMessages(areas: Areas, shared: SharedWork): { recover
   everywhere.runs.follow(waiting.hear);
   const returned = createReturnedWords({
     drafts: shell.drafts,
-    async isStored(sessionId, messageId) {
-      if (await waiting.has(sessionId, messageId)) return true;
-      return !core.runs(sessionId) && (await sessions.findMessage(sessionId, messageId)) !== undefined;
-    },
+    isStored: async (sessionId, messageId) =>
+      (await waiting.has(sessionId, messageId)) ||
+      // The log of another machine is not here: when the message got there after all, its person sees both.
+      (await sessions.findMessage(sessionId, messageId).catch(() => undefined)) !== undefined,
     changed: (kind, changes) => desktop.messages.sendToAll("drafts:changed", kind, changes),
   });
   everywhere.approvals.follow((_, event) => {

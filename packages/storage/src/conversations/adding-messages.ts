@@ -4,7 +4,7 @@ import type { ConversationFiles } from "./conversation-files";
 import type { ConversationList } from "./conversation-list";
 import type { ConversationTrees } from "./shown-branch";
 
-type NewMessage = Pick<ConversationMessage, "role" | "content"> & Partial<ConversationMessage>;
+export type NewMessage = Pick<ConversationMessage, "role" | "content"> & Partial<ConversationMessage>;
 
 export interface ConversationGrowth {
   /** Adds a message to the active branch; under another parent it begins a branch there, which becomes active. */

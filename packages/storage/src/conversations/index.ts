@@ -1,2 +1,3 @@
 export { createConversationStore, type ConversationStore } from "./conversation-store";
+export type { NewMessage } from "./adding-messages";
 export type { ConversationStorePorts } from "./ports";

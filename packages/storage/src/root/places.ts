@@ -72,6 +72,8 @@ export const rootPlaces = {
   agentRewindDir: ofSessions(machine("文件回退记录", "agent-rewind")),
   /** What stood when each turn began, and what its agent was told: a rewind goes by it. */
   agentTurnNotesDir: ofSessions(machine("Agent 会话", "agent-turn-notes")),
+  /** What models were writing a few seconds ago, until it is stored where it belongs. */
+  growingRepliesDir: takenOver(machine("正在写的回复", "growing-replies")),
   conversationsIndexPath: ofChat(merged("聊天对话", "conversations.json")),
   /** One log of messages per chat. */
   conversationsDir: ofChat(merged("聊天对话", "conversations")),

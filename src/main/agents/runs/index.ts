@@ -12,7 +12,9 @@
  */
 import { join } from "node:path";
 import type { PageMessages } from "@riziro/desktop";
+import { createGrowingReplies } from "@riziro/storage/growing-replies";
 import { createRunLedgerStore } from "@riziro/storage/run-ledger";
+import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { RiziroEvent } from "@riziro/shared/messages";
 import { waitingSessions } from "@riziro/shared/permissions";
 import type { ToolServer } from "../agent-setup";
@@ -93,9 +95,10 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
   const bindingLogPath = join(layout.diagnosticsDir, "stream-binding.log");
   const stream = createRunStream({ windows, bindingLogPath, isActive: isRunning, contextUsage: ports.contextUsage });
   const ledger = createRunLedger(createRunLedgerStore(layout.agentRunsPath));
+  const growing = createGrowingReplies<SDKMessage[]>(join(layout.growingRepliesDir, "agents"));
   const titles = createSessionTitles(ports, stream);
   const spending = createSpending(ports);
-  const turns = createTurns({ ports, stream, ledger, spending }, titles.autoGenerateTitle);
+  const turns = createTurns({ ports, stream, ledger, spending, growing }, titles.autoGenerateTitle);
   const tellOfSaving = createSavingNews((sessionId, status, message) =>
     stream.emitEvent(sessionId, { type: "session_persistence", status, ...(message && { message }) }),
   );
@@ -110,7 +113,7 @@ export function createRuns(given: Omit<RunsPorts, "companions" | "toolServers" |
 
   let isLedgerInitialized = false;
   function initializeAgentRunLedger(): void {
-    if (!isLedgerInitialized) closeInterruptedRuns(ledger, sessions);
+    if (!isLedgerInitialized) closeInterruptedRuns(ledger, sessions, growing);
     isLedgerInitialized = true;
   }
   const entries = createRunEntries(turns, {

@@ -54,7 +54,7 @@ export interface RunsPorts {
   toolServers: readonly ToolServer[];
   routeModel: RouteModel;
 
-  layout: Pick<ConfigLayout, "agentRunsPath" | "diagnosticsDir">;
+  layout: Pick<ConfigLayout, "agentRunsPath" | "diagnosticsDir" | "growingRepliesDir">;
   sessions: Pick<
     Sessions,
     | "getSession"

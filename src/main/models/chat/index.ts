@@ -1,7 +1,9 @@
 /** Conversations with models, without an agent. */
+import { join } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
-import { createConversationStore, type ConversationStore } from "@riziro/storage/conversations";
+import { createConversationStore, type ConversationStore, type NewMessage } from "@riziro/storage/conversations";
+import { createGrowingReplies } from "@riziro/storage/growing-replies";
 import type { ConfigLayout } from "@riziro/storage/root";
 import type { SecretBox } from "@riziro/storage/secrets";
 import type { ConversationMessage } from "@riziro/shared/conversations";
@@ -9,7 +11,7 @@ import type { ConversationChange } from "@riziro/shared/messages";
 import type { Attachments } from "../attachments";
 import type { ReplyFollower } from "./reply-audience";
 import { registerChatHandlers, type RouteModel } from "./handlers";
-import { createChatService, type ChatServicePorts } from "./service";
+import { createChatService, type ChatService, type ChatServicePorts } from "./service";
 import { afterDivider } from "./service/history";
 import { createConversationTitles } from "./service/titles";
 import { createSystemPrompts, type SystemPrompts } from "./system-prompts";
@@ -55,6 +57,7 @@ export interface Chat {
   routeModels(route: RouteModel): void;
   /** Ends every reply that is being written, and resolves when what had arrived is stored. */
   stopReplies(): Promise<void>;
+  recoverReplies: ChatService["recoverReplies"];
   /** Titles of the conversations whose replies are being written. */
   titlesAtWork(): string[];
   registerHandlers(messages: PageMessages): void;
@@ -74,7 +77,8 @@ export function createChat(ports: ChatPorts): Chat {
   });
   const tools = createChatTools({ ...modelPorts, secrets, path: layout.chatToolsPath });
   const prompts = createSystemPrompts({ path: layout.systemPromptsPath, changed: promptsChanged });
-  const service = createChatService({ ...modelPorts, conversations, attachments, tools });
+  const growing = createGrowingReplies<NewMessage>(join(layout.growingRepliesDir, "chat"));
+  const service = createChatService({ ...modelPorts, conversations, attachments, tools, growing });
   const titles = createConversationTitles({ ...modelPorts, conversations });
   let routeModel: RouteModel = (_, chosen) => chosen;
   const followers = new Set<ReplyFollower>();
@@ -102,6 +106,7 @@ export function createChat(ports: ChatPorts): Chat {
     mergePrompts: prompts.merge,
     watchTools: (messages) => watchToolSettings(layout.chatToolsPath, messages),
     stopReplies: service.stopAll,
+    recoverReplies: service.recoverReplies,
     titlesAtWork() {
       const atWork = new Set(service.atWork());
       if (atWork.size === 0) return [];

@@ -3,7 +3,8 @@
  * file is opened again.
  */
 import { parseCoreSessionId } from "@riziro/shared/core-target";
-import { afterMove, nameOf, withSystemSlashes, type PathMove } from "../../lib/paths";
+import { useSyncExternalStore } from "react";
+import { afterMove, nameOf, pathBelow, withSystemSlashes, type PathMove } from "../../lib/paths";
 import { toast } from "../../lib/toast";
 import { openKeptDrafts } from "../drafts/kept-drafts";
 
@@ -68,6 +69,14 @@ function put(key: string, draft: TextDraft | undefined): void {
 
 export const draftOf = (file: DraftedFile): TextDraft | undefined => drafts.get(keyOf(file));
 
+/** Whether the file, or one in that folder, has changes that are in no file yet. */
+export function useHasDraft(place: DraftedFile, isDirectory = false): boolean {
+  const key = keyOf(place);
+  return useSyncExternalStore(followDraftsHere, () =>
+    isDirectory ? [...drafts.keys()].some((each) => pathBelow(key, each) !== undefined) : drafts.has(key),
+  );
+}
+
 /** Of an earlier window or start. */
 export async function findDraft(file: DraftedFile): Promise<TextDraft | undefined> {
   const key = keyOf(file);
@@ -126,10 +135,10 @@ function tellOf(keys: readonly string[]): void {
 
 /** Previews do not come back with a new start, so nothing else would remind of them. `owner` is who serves the window. */
 export async function tellOfEarlierDrafts(owner: string): Promise<void> {
-  const stored = [...(await kept.readAll())];
-  const untold = stored.filter(([key, draft]) => !draft.isTold && !drafts.has(key) && ownerOf(key) === owner);
-  for (const [key, draft] of untold) put(key, draft);
-  tellOf(untold.map(([key]) => key));
+  const stored = [...(await kept.readAll())].filter(([key]) => !drafts.has(key) && !waiting.has(key));
+  // Where files are listed, these have a mark.
+  for (const [key, draft] of stored) put(key, draft);
+  tellOf(stored.flatMap(([key, draft]) => (!draft.isTold && ownerOf(key) === owner ? [key] : [])));
 }
 
 function ownerOf(key: string): string {

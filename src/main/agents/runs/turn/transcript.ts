@@ -1,5 +1,6 @@
 /** What a turn adds to its session. A message is stamped once, so the window and the log hold the same one. */
 import { randomUUID } from "node:crypto";
+import type { GrowingReplies } from "@riziro/storage/growing-replies";
 import type { PersistenceReceipt } from "@riziro/storage/sessions";
 import { messageOf } from "@riziro/shared";
 import type { SDKAssistantMessage, SDKMessage } from "@riziro/shared/agent-messages";
@@ -35,6 +36,8 @@ interface TranscriptPorts {
   context: TaskContext;
   show(message: SDKMessage): void;
   store(message: SDKMessage): PersistenceReceipt;
+  /** By session, for a sudden end. */
+  growing: Pick<GrowingReplies<SDKMessage[]>, "grows" | "drop">;
 }
 
 /** A compaction that was not needed is all the answer that its command gets. */
@@ -42,7 +45,8 @@ const LASTING_NOTICES = ["compact_boundary", "permission_denied", "compact_skipp
 
 const NEWEST_HELD = 200;
 
-export function createTranscript({ sessionId, runId, modelId, context, show, store }: TranscriptPorts): Transcript {
+export function createTranscript(ports: TranscriptPorts): Transcript {
+  const { sessionId, runId, modelId, context, show, store, growing } = ports;
   const newest: SDKMessage[] = [];
   /** Of the messages before the newest ones: what was said to the agent, and how its queries ended. */
   const older: SDKMessage[] = [];
@@ -83,8 +87,16 @@ export function createTranscript({ sessionId, runId, modelId, context, show, sto
     const oldest = newest.length > NEWEST_HELD && newest.shift();
     if (oldest && !isStep(oldest)) older.push(oldest);
     save(message);
+    if (unfinished.size === 0) growing.drop(sessionId);
     show(message);
   }
+
+  /** What is being written, as far as it can be read. Half a tool call was never made. */
+  const writtenSoFar = () =>
+    [...unfinished].flatMap(([uuid, { _partial, ...message }]) => {
+      const content = message.message.content.filter(({ type }) => type !== "tool_use");
+      return content.length > 0 ? { ...message, uuid, message: { ...message.message, content } } : [];
+    });
 
   /** A turn never waits for the disk, nor fails with it. */
   function save(message: SDKMessage): void {
@@ -116,7 +128,10 @@ export function createTranscript({ sessionId, runId, modelId, context, show, sto
     if (given.isReplay || (given.type === "user" && !hasToolResult(given.message.content))) return;
     const message = stamp(withoutTypedTexts(given), context, authorOf(given));
     if (isLasting(message)) return record(message);
-    if (message.type === "assistant") unfinished.set(message.uuid, message);
+    if (message.type === "assistant") {
+      unfinished.set(message.uuid, message);
+      growing.grows(sessionId, () => writtenSoFar());
+    }
     show(message);
   };
 
@@ -130,16 +145,14 @@ export function createTranscript({ sessionId, runId, modelId, context, show, sto
       if (given.type === "user" && hasToolResult(given.message.content)) addFromRuntime(given);
     },
     keepUnfinished() {
-      for (const [uuid, { _partial, ...message }] of unfinished) {
-        // Half a tool call was never made.
-        const content = message.message.content.filter(({ type }) => type !== "tool_use");
-        if (content.length > 0) record({ ...message, uuid, message: { ...message.message, content } });
-      }
+      for (const message of writtenSoFar()) record(message);
       unfinished.clear();
+      growing.drop(sessionId);
     },
     dropUnfinished() {
       for (const message of unfinished.values()) show({ ...message, message: { ...message.message, content: [] } });
       unfinished.clear();
+      growing.drop(sessionId);
     },
     persistence() {
       const { pending, watermark } = saving;

@@ -1,8 +1,9 @@
 /** One turn from its preparation to its last word: the same for all runtimes. */
 import { randomUUID } from "node:crypto";
 import { describeFailure } from "@riziro/agent-core/errors";
+import type { GrowingReplies } from "@riziro/storage/growing-replies";
 import { messageOf } from "@riziro/shared";
-import type { SDKResultMessage } from "@riziro/shared/agent-messages";
+import type { SDKMessage, SDKResultMessage } from "@riziro/shared/agent-messages";
 import type { RunCompletion } from "@riziro/shared/messages";
 import type { PermissionMode } from "@riziro/shared/permissions";
 import { presetIdentity } from "@riziro/shared/presets";
@@ -33,6 +34,7 @@ export interface TurnServices {
   stream: RunStream;
   ledger: RunLedger;
   spending: Spending;
+  growing: GrowingReplies<SDKMessage[]>;
 }
 
 interface TurnOrder extends RunContext {
@@ -68,7 +70,7 @@ export interface Turn {
   setPermissionMode(mode: PermissionMode): void;
 }
 
-export function createTurn({ ports, stream, ledger, spending }: TurnServices, order: TurnOrder): Turn {
+export function createTurn({ ports, stream, ledger, spending, growing }: TurnServices, order: TurnOrder): Turn {
   const { request, session, runtime, policy, folders, context } = order;
   const { sessionId, modelId, workspaceId, initiator, startedAt } = request;
   const { sessions } = ports;
@@ -108,6 +110,7 @@ export function createTurn({ ports, stream, ledger, spending }: TurnServices, or
       stream.emit(sessionId, { kind: "sdk_message", message });
     },
     store: (message) => sessions.enqueueMessages(sessionId, [message]),
+    growing,
   });
   const leftOutside = createLeftOutside();
   const meter = spending.openMeter(sessionId, transcript.tell);

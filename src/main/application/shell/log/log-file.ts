@@ -2,7 +2,7 @@
  * What the host writes to its console stands in a file, where people look when something went wrong. The file is capped:
  * when it is full it becomes the previous one and a new one begins. The terminal shows the same to developers only.
  */
-import { appendFileSync, mkdirSync, renameSync, statSync } from "node:fs";
+import { appendFileSync, mkdirSync, renameSync, statSync, truncateSync } from "node:fs";
 import { join } from "node:path";
 import { format } from "node:util";
 import { redact } from "./redact";
@@ -19,14 +19,22 @@ export function startLogFile(
   const path = join(directory, "riziro.log");
   let size = sizeOf(path);
 
+  /** Windows renames nothing that somebody reads. The next line tries again, and only a file that long ends with its lines. */
+  function makeRoom(): void {
+    try {
+      renameSync(path, join(directory, "riziro.previous.log"));
+    } catch {
+      if (size < 2 * maximumBytes) return;
+      truncateSync(path);
+    }
+    size = 0;
+  }
+
   function write(level: string, values: unknown[]): void {
     const line = `${new Date().toISOString()} ${level} ${redact(format(...values))}\n`;
     const bytes = Buffer.byteLength(line);
     try {
-      if (size + bytes > maximumBytes) {
-        renameSync(path, join(directory, "riziro.previous.log"));
-        size = 0;
-      }
+      if (size + bytes > maximumBytes) makeRoom();
       appendFileSync(path, line, { mode: 0o600 });
       size += bytes;
     } catch {

@@ -14,8 +14,9 @@ import {
   type ModelToolCall,
   type EndReason,
 } from "@riziro/model-client";
-import type { ConversationStore } from "@riziro/storage/conversations";
+import type { ConversationStore, NewMessage } from "@riziro/storage/conversations";
 import { diskReason } from "@riziro/storage/files";
+import type { GrowingReplies } from "@riziro/storage/growing-replies";
 import {
   isImageAttachment,
   QUESTION_TIMES_EXPLAINED,
@@ -43,6 +44,8 @@ export interface ChatServicePorts {
   http(): HttpClient;
   attachments: AttachmentPorts;
   tools: ChatToolPorts;
+  /** By conversation, for a sudden end. */
+  growing: GrowingReplies<NewMessage>;
 }
 
 export interface ChatToolPorts {
@@ -78,6 +81,8 @@ export interface ReplyReader {
 }
 
 export interface ChatService {
+  /** Those that a sudden end has cut off stand in their conversations, as far as they were written down. */
+  recoverReplies(): void;
   /** Returns when the question is stored and the model is asked. Throws when nothing of that has happened. */
   send(request: ChatSendRequest, reader: ReplyReader): void;
   /** What its reader has been told so far of the reply that is being written. */
@@ -102,11 +107,13 @@ const unfinished: Partial<Record<EndReason, string>> = {
   broken: "模型服务没有写完就结束了回复，内容可能不完整",
 };
 
+const CUT_OFF = "Riziro 意外退出，回复在此中断，最后几秒的内容可能缺失";
+
 const hasPicture = (attachments: readonly ChatAttachment[] = []) =>
   attachments.some(({ mediaType }) => isImageAttachment(mediaType));
 
 export function createChatService(ports: ChatServicePorts): ChatService {
-  const { conversations, channels, attachments, tools } = ports;
+  const { conversations, channels, attachments, tools, growing } = ports;
   const generations = new Map<string, Generation>();
 
   function storeQuestion(request: ChatSendRequest): ConversationMessage {
@@ -183,20 +190,22 @@ export function createChatService(ports: ChatServicePorts): ChatService {
     const isAskedAgain = request.pendingUserMessageId !== undefined;
     const askedAt = isAskedAgain ? Date.now() : question.createdAt;
 
-    const store = (outcome: Pick<ConversationMessage, "stopped" | "error" | "errorCode">) =>
-      conversations.appendBranchTail(conversationId, {
-        parentId: question.id,
-        role: "assistant",
-        content: reply.content,
-        model: model.modelId,
-        ...(isAskedAgain && { askedAt }),
-        ...(reply.reasoning && { reasoning: reply.reasoning }),
-        ...(reply.toolActivities.length > 0 && { toolActivities: reply.toolActivities }),
-        ...(reply.attachments.length > 0 && { attachments: reply.attachments }),
-        // Of earlier pictures the person has read this before.
-        ...(reply.picturesLeftOut && hasPicture(question.attachments) && { picturesLeftOut: true }),
-        ...outcome,
-      });
+    const written = (): NewMessage => ({
+      parentId: question.id,
+      role: "assistant",
+      content: reply.content,
+      model: model.modelId,
+      ...(isAskedAgain && { askedAt }),
+      ...(reply.reasoning && { reasoning: reply.reasoning }),
+      ...(reply.toolActivities.length > 0 && { toolActivities: reply.toolActivities }),
+      ...(reply.attachments.length > 0 && { attachments: reply.attachments }),
+      // Of earlier pictures the person has read this before.
+      ...(reply.picturesLeftOut && hasPicture(question.attachments) && { picturesLeftOut: true }),
+    });
+    function store(outcome: Pick<ConversationMessage, "stopped" | "error" | "errorCode">): void {
+      conversations.appendBranchTail(conversationId, { ...written(), ...outcome });
+      growing.drop(conversationId);
+    }
     const failed = (failure: { error: string; code?: string }) => {
       console.error(`[聊天服务] 回复失败 (${conversationId}): ${failure.error}`);
       return () => reader.failed({ ...run, ...failure });
@@ -227,6 +236,7 @@ export function createChatService(ports: ChatServicePorts): ChatService {
             place: { ...run, step: reply.toolActivities.length, files: () => filesAround(request, question, reply) },
           }),
         onEvent(event) {
+          growing.grows(conversationId, written);
           if (event.type === "text") reader.text({ ...run, delta: event.delta });
           else if (event.type === "reasoning") reader.reasoning({ ...run, delta: event.delta });
         },
@@ -259,6 +269,11 @@ export function createChatService(ports: ChatServicePorts): ChatService {
   }
 
   return {
+    recoverReplies: () =>
+      growing.recover((conversationId, reply) => {
+        if (conversations.getConversationMeta(conversationId))
+          conversations.appendBranchTail(conversationId, { ...reply, error: CUT_OFF });
+      }),
     send(request, reader) {
       const { conversationId, runId, channelId, modelId } = request;
       if (generations.has(conversationId)) throw new Error("这个对话正在回复，请等它写完或先停止");

@@ -30,7 +30,7 @@ vi.mock("../../../lib/desktop-api", () => {
   const names = ["queueAgentMessage", "respondPermission", "respondAskUser", "respondExitPlanMode"];
   const placeFiles = async (_: string, files: { filename: string }[]) =>
     files.map((file) => ({ ...file, path: "图.png" }));
-  const files = { placeFiles, forgetHeldFile: async () => {} };
+  const files = { placeFiles, forgetHeldFile: async () => {}, forgetDrafts: async () => {} };
   return { desktopAPI: { ...files, ...Object.fromEntries(names.map((name) => [name, hear(name)])) } };
 });
 

@@ -29,5 +29,8 @@ test("a begun answer is there in the next window, and is not taken from who is q
   const third = await openPage();
   third.write("都好");
   await new Promise((resolve) => setTimeout(resolve, 20));
-  expect([third.read(), disk.get("r")]).toEqual(["都好", { sessionId: "s", answer: { feedback: "都好" }, words: "都好" }]);
+  expect([third.read(), disk.get("r")]).toEqual([
+    "都好",
+    { sessionId: "s", answer: { feedback: "都好" }, words: "都好" },
+  ]);
 });

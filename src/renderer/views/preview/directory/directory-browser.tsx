@@ -8,11 +8,13 @@ import { notePlace } from "../../../lib/hands";
 import { nameOf, parentOf } from "../../../lib/paths";
 import { useHostData } from "../../../lib/use-host-data";
 import { useOpenFilePreview } from "../../../state";
+import { useHasDraft } from "../../../state/previews/text-drafts";
 import { Button } from "../../../ui/button";
 import { EmptyState } from "../../../ui/empty-state";
 import { FileTypeIcon } from "../../../ui/file-type-icon";
 import { ScrollRegion } from "../../../ui/scroll-region";
 import { StatusNotice } from "../../../ui/status-notice";
+import { UnsavedMark } from "../../../ui/unsaved-mark";
 
 interface DirectoryBrowserProps {
   /** Where it begins. */
@@ -72,18 +74,7 @@ export function DirectoryBrowser({ directory, access }: DirectoryBrowserProps) {
           <EmptyState title="空目录" />
         ) : (
           entries?.map((entry) => (
-            <button
-              key={entry.path}
-              type="button"
-              onClick={() => choose(entry)}
-              className="flex h-8 w-full items-center gap-2 rounded-md px-2 text-left text-control transition-colors hover:bg-hover"
-            >
-              <FileTypeIcon name={entry.name} isDirectory={entry.isDirectory} />
-              <span className="min-w-0 flex-1 truncate">{legiblePath(entry.name)}</span>
-              <span className="text-caption text-muted-foreground tabular-nums">
-                {entry.size !== undefined && sizeText(entry.size, "short")}
-              </span>
-            </button>
+            <EntryRow key={entry.path} entry={entry} sessionId={sessionId} onChoose={() => choose(entry)} />
           ))
         )}
       </ScrollRegion>
@@ -93,5 +84,29 @@ export function DirectoryBrowser({ directory, access }: DirectoryBrowserProps) {
         </p>
       )}
     </div>
+  );
+}
+
+interface EntryRowProps {
+  entry: DirectoryEntry;
+  sessionId: string;
+  onChoose(): void;
+}
+
+function EntryRow({ entry: { name, path, isDirectory, size }, sessionId, onChoose }: EntryRowProps) {
+  const isUnsaved = useHasDraft({ filePath: path, sessionId }, isDirectory);
+  return (
+    <button
+      type="button"
+      onClick={onChoose}
+      className="flex h-8 w-full items-center gap-2 rounded-md px-2 text-left text-control transition-colors hover:bg-hover"
+    >
+      <FileTypeIcon name={name} isDirectory={isDirectory} />
+      <span className="min-w-0 flex-1 truncate">{legiblePath(name)}</span>
+      {isUnsaved && <UnsavedMark />}
+      <span className="text-caption text-muted-foreground tabular-nums">
+        {size !== undefined && sizeText(size, "short")}
+      </span>
+    </button>
   );
 }

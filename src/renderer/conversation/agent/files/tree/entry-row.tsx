@@ -7,11 +7,13 @@ import { legiblePath } from "../../../../lib/display-path";
 import { notePlace } from "../../../../lib/hands";
 import { useOpenFilePreview } from "../../../../state";
 import { useShortcut } from "../../../../state/keys";
+import { useHasDraft } from "../../../../state/previews/text-drafts";
 import { IconButton } from "../../../../ui/icon-button";
 import { ContextMenu, Menu } from "../../../../ui/menu";
 import { NameField } from "../../../../ui/tree/name-field";
 import { rowButton, rowNote } from "../../../../ui/tree/row-look";
 import { TreeRow } from "../../../../ui/tree/tree-row";
+import { UnsavedMark } from "../../../../ui/unsaved-mark";
 import { panelStateOf } from "../panel-state";
 import { joinPath, parentOf, pathBelow } from "../../../../lib/paths";
 import { usePlaces } from "../session-places";
@@ -40,6 +42,7 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
   const isSelected = selected.includes(path);
   const isRenamed = useAtomValue(state.renamed) === path;
   const isRevealed = useAtomValue(state.revealed) === path;
+  const isUnsaved = useHasDraft({ filePath: path, sessionId }, isDirectory) && !isExpanded;
   const openPreview = useOpenFilePreview();
   const target = useMoveTarget(isDirectory ? path : parentOf(path));
 
@@ -105,6 +108,7 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
         <TreeRow
           ref={row}
           name={name}
+          {...(isUnsaved && { "aria-label": `${legiblePath(name)}，未保存` })}
           depth={depth}
           isDirectory={isDirectory}
           isExpanded={isExpanded}
@@ -126,6 +130,7 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
           ) : (
             <>
               <span className="min-w-0 flex-1 one-line">{legiblePath(name)}</span>
+              {isUnsaved && <UnsavedMark />}
               {size !== undefined && (
                 <span className={`pr-1.5 text-caption text-muted-foreground tabular-nums ${rowNote}`}>
                   {sizeText(size)}
