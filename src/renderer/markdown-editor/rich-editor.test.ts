@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { insertFiles } from "./insert-files";
 import { pasteText } from "./paste-text";
 import { createRichEditor, type RichEditor } from "./rich-editor";
+import { setLink } from "./toolbar/set-link";
 
 let rich: RichEditor;
 let told: string[];
@@ -340,6 +341,18 @@ test.each([
   await insertFiles(rich.editor, [new File(["a"], "图.png", { type: "image/png" })]);
   rich.editor.commands.insertContent("新");
   expect(told.at(-1)).toBe(after);
+});
+
+test.each([
+  ["甲[乙丙](docs/guide.md)", "乙", "docs/guide.md", "甲[乙丙](docs/guide.md)"],
+  ["甲[乙丙](#安装)", "乙", "b.cn", "甲[乙丙](https://b.cn)"],
+  ["甲[乙](a.md)", "乙", "https://b.cn", "甲[乙](a.md)https://b.cn"],
+  ["甲[乙](a.md)", "甲", "b.cn", "甲[b.cn](https://b.cn)[乙](a.md)"],
+])("in %j, behind %s, the address %s makes %j", (before, at, address, after) => {
+  show(before);
+  go(at);
+  setLink(rich.editor, address);
+  expect(told.at(-1) ?? before).toBe(after);
 });
 
 test("a table is copied with its rows", () => {

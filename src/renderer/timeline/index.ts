@@ -13,6 +13,7 @@ export { ChatTimeline } from "./chat/lazy-chat-timeline";
 export { noReplyAtom, type LiveReply } from "./chat/live-reply";
 export type { MessageActions } from "./chat/message/message-actions";
 export { fileAtAddress } from "./files/file-names";
+export { IsFileContext } from "./markdown/is-file";
 export { Markdown } from "./markdown/lazy-markdown";
 export { WikilinkNavigationContext } from "./markdown/wiki-links";
 export { formatMessageTime } from "./message/message-time";

@@ -107,6 +107,12 @@ describe("transcript", () => {
     ]),
   );
 
+  it("renders the passages that a question is about", () => {
+    const quote = '<quoted_file ref="1" path="a.md" start_line="3">\n甲\n\n乙\n</quoted_file>\n\n为什么？';
+    const text = renderTranscriptMarkdown(buildTranscriptRows(groupSdkMessages([prompt(quote)])));
+    expect(text).toBe("## 用户\n\n> 引用 1：a.md · 3 行\n>\n> 甲\n>\n> 乙\n\n为什么？\n");
+  });
+
   it("renders as Markdown", () => {
     expect(renderTranscriptMarkdown(rows)).toBe(`## 用户
 

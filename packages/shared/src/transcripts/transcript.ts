@@ -1,13 +1,16 @@
 import { normalizeMessageProvenance, type Actor } from "@riziro/shared/provenance";
+import { parseQuotedFileBlocks, quoteSourceLabel, type ParsedQuote } from "../quotes";
 import { collectAssistantText } from "./assistant-text";
 import { groupPreviewText } from "./group-text";
 import type { MessageGroup } from "./message-groups";
-import { isGoalNotice, userMessageTitleText } from "./user-text";
+import { isGoalNotice, unmarkedPromptText, userMessageTitleText } from "./user-text";
 
 interface TranscriptRow {
   role: "user" | "assistant" | "system";
   text: string;
   toolSummaries: string[];
+  /** The passages that a question is about. */
+  quotes?: ParsedQuote[];
   author?: Actor;
 }
 
@@ -23,22 +26,25 @@ export function buildTranscriptRows(groups: readonly MessageGroup[]): Transcript
   });
 }
 
-function summaryOf(group: MessageGroup): { text: string; toolSummaries: string[] } {
+function summaryOf(group: MessageGroup): Pick<TranscriptRow, "text" | "toolSummaries" | "quotes"> {
   if (group.type === "assistant-turn") return collectAssistantText(group.assistantMessages);
   const { message } = group;
   let text = groupPreviewText(group);
   if (message.type === "system" && message.subtype === "task_trigger") text = message.message || "任务来源";
-  if (message.type === "user" && !isGoalNotice(message)) text = userMessageTitleText(message);
-  return { text, toolSummaries: [] };
+  if (message.type !== "user" || isGoalNotice(message)) return { text, toolSummaries: [] };
+  text = userMessageTitleText(message);
+  const { quotes } = parseQuotedFileBlocks(unmarkedPromptText(message));
+  return { text, toolSummaries: [], ...(quotes.length > 0 && { quotes }) };
 }
 
 const headings: Record<TranscriptRow["role"], string> = { user: "## 用户", assistant: "## 助手", system: "## 系统" };
 
 export function renderTranscriptMarkdown(rows: readonly TranscriptRow[]): string {
   const paragraphs: string[] = [];
-  rows.forEach(({ role, author, text, toolSummaries }, index) => {
+  rows.forEach(({ role, author, text, toolSummaries, quotes = [] }, index) => {
     if (role !== rows[index - 1]?.role) paragraphs.push(headings[role]);
     if (author) paragraphs.push(`> 来源作者: ${author.type}${author.id ? ` (${author.id})` : ""}`);
+    paragraphs.push(...quotes.map(writtenQuote));
     if (text !== "") paragraphs.push(text);
     paragraphs.push(...toolSummaries.map((summary) => `> [工具: ${summary}]`));
   });
@@ -46,4 +52,9 @@ export function renderTranscriptMarkdown(rows: readonly TranscriptRow[]): string
     .join("\n\n")
     .replace(/\n{3,}/g, "\n\n")
     .trimEnd()}\n`;
+}
+
+function writtenQuote({ ref, text, ...source }: ParsedQuote): string {
+  const head = `${ref === undefined ? "引用" : `引用 ${ref}`}：${quoteSourceLabel(source)}`;
+  return [head, ...(text ? ["", ...text.split("\n")] : [])].map((line) => `> ${line}`.trimEnd()).join("\n");
 }

@@ -3,6 +3,7 @@ import remarkGfm from "remark-gfm";
 import type { PluggableList } from "unified";
 import { emptyTasks } from "./empty-tasks";
 import { sentencePieces } from "./sentence-pieces";
+import { writtenNumbers } from "./written-numbers";
 
 /** What Markdown is, wherever it is read: in replies, notes, previews and copies. */
 export const markdownSyntax: PluggableList = [
@@ -10,4 +11,5 @@ export const markdownSyntax: PluggableList = [
   remarkCjkFriendly,
   emptyTasks,
   sentencePieces,
+  writtenNumbers,
 ];

@@ -6,7 +6,7 @@ import { IconButton } from "../../ui/icon-button";
 import { keyText } from "../../lib/key-text";
 import { Popover } from "../../ui/popover";
 import { TextField } from "../../ui/text-field";
-import { isLinkAddress } from "../document/schema";
+import { addressAtCaret, removeLink, setLink } from "./set-link";
 import { useEditorState } from "./use-editor-state";
 
 interface LinkPopoverProps {
@@ -42,29 +42,7 @@ export function LinkPopover({ editor, isOpen, onOpenChange }: LinkPopoverProps) 
 }
 
 function LinkForm({ editor, isLink, onDone }: { editor: Editor; isLink: boolean; onDone(): void }) {
-  const [address, setAddress] = useState((editor.getAttributes("link").href as string | undefined) ?? "");
-
-  function remove() {
-    editor.chain().extendMarkRange("link").unsetLink().run();
-    onDone();
-  }
-  function apply() {
-    const typed = address.trim();
-    if (!typed) return remove();
-    const href = isLinkAddress(typed) ? typed : `https://${typed}`;
-    const chain = editor.chain().extendMarkRange("link");
-    // Without a selection the address itself is what people click.
-    if (editor.state.selection.empty && !isLink) {
-      chain
-        .insertContent({
-          type: "text",
-          text: typed,
-          marks: [{ type: "link", attrs: { href, isBare: href === typed } }],
-        })
-        .run();
-    } else chain.setMark("link", { href, title: null, reference: null, isBare: false }).run();
-    onDone();
-  }
+  const [address, setAddress] = useState(() => addressAtCaret(editor));
   return (
     <form
       noValidate
@@ -72,7 +50,8 @@ function LinkForm({ editor, isLink, onDone }: { editor: Editor; isLink: boolean;
       onSubmit={(event) => {
         event.preventDefault();
         event.stopPropagation();
-        apply();
+        setLink(editor, address.trim());
+        onDone();
       }}
     >
       <div className="min-w-0 flex-1">
@@ -88,7 +67,9 @@ function LinkForm({ editor, isLink, onDone }: { editor: Editor; isLink: boolean;
       <Button type="submit" size="small">
         确认
       </Button>
-      {isLink && <IconButton label="移除链接" tone="danger" icon={<Unlink />} onClick={remove} />}
+      {isLink && (
+        <IconButton label="移除链接" tone="danger" icon={<Unlink />} onClick={() => (removeLink(editor), onDone())} />
+      )}
     </form>
   );
 }

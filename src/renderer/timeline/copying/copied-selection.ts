@@ -14,6 +14,7 @@ const wholes = new Set("UL OL PRE TABLE THEAD TBODY TR".split(" "));
 const attributes: Partial<Record<string, readonly string[]>> = {
   A: ["href"],
   OL: ["start"],
+  LI: ["value"],
   TD: ["colspan", "rowspan"],
   TH: ["colspan", "rowspan"],
 };

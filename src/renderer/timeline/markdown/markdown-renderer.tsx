@@ -7,6 +7,7 @@ import { DiagramBlock } from "../diagrams/diagram-block";
 import { fileAtAddress } from "../files/file-names";
 import { sourceLines } from "./block-copy/copied-blocks";
 import { fileLinks, LinkedWords } from "./file-links";
+import { IsFileContext } from "./is-file";
 import { InlineCode } from "./inline-code";
 import { MarkdownLink } from "./markdown-link";
 import { isInlinePicture, MarkdownPicture } from "./markdown-picture";
@@ -14,12 +15,10 @@ import { holdMentions, MentionChip } from "./mention-chips";
 import { typedMarks } from "./typed-marks";
 import { WikiLink, wikiLinks, WikilinkNavigationContext } from "./wiki-links";
 import { writtenFormulas } from "./written-formulas";
-import { writtenText } from "./written-text";
+import { writtenText, type WrittenTextOptions } from "./written-text";
 import "./reading.css";
 
 type Plugins = NonNullable<Options["remarkPlugins"]>;
-
-const textPlugins: Plugins = [...markdownSyntax, writtenText, sourceLines];
 
 /** In a message these stand below the heading that says who speaks. */
 const headings = Object.fromEntries(
@@ -44,7 +43,7 @@ export const readingComponents: Components = {
 const allowedAddress = (address: string, attribute: string) =>
   (attribute === "src" && isInlinePicture(address)) || fileAtAddress(address) ? address : defaultUrlTransform(address);
 
-export interface MarkdownRendererProps {
+export interface MarkdownRendererProps extends Pick<WrittenTextOptions, "ownLines"> {
   children: string;
   markdownPlugins?: Plugins;
   elementPlugins?: Options["rehypePlugins"];
@@ -54,11 +53,13 @@ export interface MarkdownRendererProps {
 /** Draws Markdown. HTML in it is text like any other. */
 export function MarkdownRenderer({
   children,
+  ownLines,
   markdownPlugins = [],
   elementPlugins,
   components,
 }: MarkdownRendererProps) {
   const { source, plugins } = holdMentions(children);
+  const textPlugin: Plugins[number] = [writtenText, { isFile: use(IsFileContext), ownLines }];
   const linkPlugins = use(WikilinkNavigationContext) ? [wikiLinks] : [];
   const filePlugins = use(PictureSessionContext) ? [fileLinks] : [];
   const typedPlugins = use(IsTypedContext) ? [typedMarks] : [];
@@ -66,7 +67,9 @@ export function MarkdownRenderer({
   return (
     <Markdown
       remarkPlugins={[
-        ...textPlugins,
+        ...markdownSyntax,
+        textPlugin,
+        sourceLines,
         ...formulaPlugins,
         ...typedPlugins,
         ...linkPlugins,

@@ -1,6 +1,7 @@
-import { memo, useEffect, useMemo, useRef, useState } from "react";
+import { memo, use, useEffect, useMemo, useRef, useState } from "react";
 import { copySelection } from "../copying/copied-selection";
 import { BlockCopy } from "./block-copy/block-copy";
+import { IsFileContext } from "./is-file";
 import { createBlockSplitter, type TextBlock } from "./split-blocks";
 import { sourceOf, TextBlockView, type TextBlockViewProps } from "./text-block";
 import { UnformattedText } from "./unformatted-text";
@@ -31,7 +32,8 @@ export const MessageMarkdown = memo(function MessageMarkdown({
   enableBlockCopy,
 }: MessageMarkdownProps) {
   const root = useRef<HTMLDivElement>(null);
-  const [split] = useState(createBlockSplitter);
+  const isFile = use(IsFileContext);
+  const [split] = useState(() => createBlockSplitter(isFile));
   const { blocks, definitions } = useMemo(() => split(children), [split, children]);
   const [allowance, setAllowance] = useState(firstTurn);
   const { shown, reach, isAmple } = withinAllowance(blocks, allowance);

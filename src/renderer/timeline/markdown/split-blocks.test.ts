@@ -30,6 +30,7 @@ const cases: [string, string, unknown[]][] = [
   ],
   ["a rule that does not fit its row", "a | b | c\n-|-", ["a | b | c\n-|-"]],
   ["a footnote", "[^1]: 出处", ["[^1] 出处"]],
+  ["a source", "来源\n\n[日志]: https://a.example", ["来源", "[日志]: https://a.example"]],
 ];
 
 test.each(cases)("%s", (_, text, blocks) => expect(cut(text)).toEqual(blocks));

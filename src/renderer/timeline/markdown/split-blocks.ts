@@ -50,22 +50,23 @@ const nothingSettled: Settled = { length: 0, lineCount: 0, blocks: [], definitio
  * Cuts a text where its pieces mean the same apart as together: around code and tables, and at blank lines. Of a text
  * that grows only the end is read again, and the blocks before it stay the same objects.
  */
-export function createBlockSplitter(): (text: string) => SplitText {
+export function createBlockSplitter(isFile = false): (text: string) => SplitText {
   let settled = nothingSettled;
   let settledText = "";
   return (written) => {
     const text = written.replace(/\r\n?/g, "\n");
-    const result = splitRest(text, text.startsWith(settledText) ? settled : nothingSettled);
+    const result = splitRest(text, text.startsWith(settledText) ? settled : nothingSettled, isFile);
     settled = result.settled;
     settledText = text.slice(0, settled.length);
     return { blocks: result.blocks, definitions: result.definitions.join("\n") };
   };
 }
 
-function splitRest(text: string, before: Settled) {
+function splitRest(text: string, before: Settled, isFile: boolean) {
   const lines = text.slice(before.length).split("\n");
   const blocks = [...before.blocks];
   const definitions = [...before.definitions];
+  let references: ReadonlySet<string> | undefined;
   let open = emptyBlock(false);
   let index = 0;
   const lineOf = (place: number) => before.lineCount + place;
@@ -98,7 +99,7 @@ function splitRest(text: string, before: Settled) {
       open.blankLines++;
       continue;
     }
-    const comment = endOfComment(lines, index);
+    const comment = isFile ? endOfComment(lines, index) : undefined;
     if (comment !== undefined) {
       // Nobody sees it, so it parts what is around it as a blank line does.
       open.blankLines += comment - index + 1;
@@ -128,7 +129,7 @@ function splitRest(text: string, before: Settled) {
       index = table.end;
       continue;
     }
-    if (definitionPattern.test(line)) {
+    if (definitionPattern.test(line) && (isFile || (references ??= referencesIn(text)).has(labelOf(line)))) {
       definitions.push(line);
       continue;
     }
@@ -178,7 +179,11 @@ function emptyBlock(continues: boolean) {
   };
 }
 
-/** `end` is the line that closes the fence. Without `block` the code stays in its list. */
+const labelOf = (definition: string) => definition.slice(1, definition.indexOf("]:")).toLowerCase();
+/** What stands in brackets and may be a link. */
+const referencesIn = (text: string) =>
+  new Set([...text.matchAll(/\[([^[\]\n]{1,200})\](?!:)/g)].map(([, label]) => label!.toLowerCase()));
+
 /** Of one that stands by itself, the line where it ends. */
 function endOfComment(lines: readonly string[], start: number): number | undefined {
   if (!/^ {0,3}<!--/.test(lines[start]!)) return undefined;
@@ -186,6 +191,7 @@ function endOfComment(lines: readonly string[], start: number): number | undefin
   return length >= 0 && /-->\s*$/.test(lines[start + length]!) ? start + length : undefined;
 }
 
+/** `end` is the line that closes the fence. Without `block` the code stays in its list. */
 function readFence(opening: string, lines: readonly string[], start: number, isInList: boolean) {
   const [, indent, marker, language] = fencePattern.exec(opening) ?? [];
   if (indent === undefined || !marker || (indent.length > 3 && !isInList)) return undefined;

@@ -83,7 +83,8 @@ const TableRows = memo(function TableRows({ hasHead, ...text }: SourceProps & { 
 function Parsed({ source, definitions, components }: SourceProps & { components?: Components }) {
   const withLinks = (text: string) =>
     definitions && text.includes("[") && !isTooHardToParse(definitions) ? `${text}\n\n${definitions}` : text;
-  const withoutFormulas = <MarkdownRenderer components={components}>{withLinks(source)}</MarkdownRenderer>;
+  const own = { components, ownLines: source.split("\n").length };
+  const withoutFormulas = <MarkdownRenderer {...own}>{withLinks(source)}</MarkdownRenderer>;
   if (formulasIn(source).length === 0) return withoutFormulas;
   const isComing = (
     <>
@@ -93,7 +94,7 @@ function Parsed({ source, definitions, components }: SourceProps & { components?
   );
   return (
     <Suspense fallback={isComing}>
-      <FormulaMarkdown components={components}>{withLinks(source)}</FormulaMarkdown>
+      <FormulaMarkdown {...own}>{withLinks(source)}</FormulaMarkdown>
     </Suspense>
   );
 }

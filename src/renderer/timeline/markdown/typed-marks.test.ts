@@ -10,6 +10,9 @@ import { writtenText } from "./written-text";
 test.each([
   ["看看 __init__.py 和 a/_b_/c_d", "看看 __init__.py 和 a/_b_/c_d"],
   ["2*3*4 和 a*b*c", "2*3*4 和 a*b*c"],
+  ["长*宽，体积=长*宽*高", "长*宽，体积=长*宽*高"],
+  ["src/*.ts 和 test/*.ts，a/**/b 和 c/**/d", "src/*.ts 和 test/*.ts，a/**/b 和 c/**/d"],
+  ["a**2 + b**2，**a2**b", "a**2 + b**2，<strong>a2</strong>b"],
   ["这是**重点**，*斜体*，*a* b", "这是<strong>重点</strong>，<em>斜体</em>，<em>a</em> b"],
   ["[__x__](https://a.example/b_c_d)", '<a href="https://a.example/b_c_d">__x__</a>'],
   ["`__a__` ~~b~~", "<code>__a__</code> <del>b</del>"],

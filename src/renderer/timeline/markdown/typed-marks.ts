@@ -17,19 +17,33 @@ const [SPACE, AMPERSAND, ASTERISK, BACKSLASH, UNDERSCORE, BAR] = [..." &*\\_|"].
 const LINE_ENDINGS = [-5, -4, -3];
 const BLANKS: readonly Code[] = [-2, -1, SPACE!];
 
-const isWordLetter = (code: Code) => code !== null && code > 0 && /\w/.test(String.fromCharCode(code));
-const isPunctuation = (code: Code) => code !== null && code > 0 && /[!-/:-@[-`{-~]/.test(String.fromCharCode(code));
+const isSign = (code: Code, pattern: RegExp) => code !== null && code > 0 && pattern.test(String.fromCharCode(code));
+const isPunctuation = (code: Code) => isSign(code, /[!-/:-@[-`{-~]/);
+const isBlankOrEnd = (code: Code) => code === null || code < 0 || code === SPACE;
+
+/** Whether so many stars between two signs belong to a sum, a power or a path: 长*宽*高, a**2, src/*.ts, and the like */
+function isOwnStar(before: Code, length: number, next: Code): boolean {
+  if (isSign(before, /[\\/]/) && (isBlankOrEnd(next) || isSign(next, /[./]/))) return true;
+  if (length === 1) return isSign(before, /[\p{L}\p{N}_]/u) && isSign(next, /[\p{L}\p{N}_]/u);
+  return isSign(before, /\w/) && isSign(next, /\d/);
+}
 
 /** __init__.py and 2*3*4 */
 const readMark: Tokenize = function (effects, ok, nok) {
   const { previous } = this;
   return (mark) => {
-    effects.enter("data");
-    effects.consume(mark);
-    return (next) => {
+    let length = 0;
+    const readRun: State = (code) => {
+      if (code === mark) {
+        effects.consume(code);
+        length++;
+        return readRun;
+      }
       effects.exit("data");
-      return mark === UNDERSCORE || (isWordLetter(previous) && isWordLetter(next)) ? ok(next) : nok(next);
+      return mark === UNDERSCORE || isOwnStar(previous, length, code) ? ok(code) : nok(code);
     };
+    effects.enter("data");
+    return readRun(mark);
   };
 };
 

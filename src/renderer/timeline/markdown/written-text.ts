@@ -1,24 +1,43 @@
 import { formulasIn } from "@riziro/shared/formulas";
-import type { Root, RootContent } from "mdast";
+import type { Definition, PhrasingContent, Root, RootContent } from "mdast";
 import { formulaNode } from "../../lib/markdown/sentence-pieces";
 import { visitNodes } from "./visit-nodes";
 
 const holdsBlocks: ReadonlySet<string> = new Set(["root", "blockquote", "listItem"]);
 
+export interface WrittenTextOptions {
+  /** Comments, and lines to which no link refers, are shown where the text is no file's. */
+  isFile?: boolean;
+  /** So many lines are the text's own. Lines further on only say where its links lead. */
+  ownLines?: number;
+}
+
 /**
- * Shows text as it was written: a line ends where its writer ended it, and HTML is words like any other. Only two of its
- * signs are meant in Markdown, too: the end of a line, and comments.
+ * Shows text as it was written: a line ends where its writer ended it, and HTML is words like any other, except for its
+ * end of a line.
  */
-export function writtenText() {
+export function writtenText({ isFile = false, ownLines = 0 }: WrittenTextOptions = {}) {
   return (tree: Root) =>
     visitNodes(tree, (node, parent) => {
       if (node.type === "text") return piecesOf(node.value);
+      if (node.type === "definition" && !isFile && node.position!.start.line <= ownLines) return [sourceLine(node)];
       if (node.type !== "html") return;
-      const written = node.value.replace(/<!--(?:[^]*?-->|[^]*$)/g, "").replace(/<br\s*\/?>/gi, "\n");
+      const shown = isFile ? node.value.replace(/<!--(?:[^]*?-->|[^]*$)/g, "") : node.value;
+      const written = shown.replace(/<br\s*\/?>/gi, "\n");
       if (!written) return [];
       const pieces = withFormulas(written);
       return holdsBlocks.has(parent.type) ? [{ type: "paragraph", children: pieces } as RootContent] : pieces;
     });
+}
+
+/** "[日志]: https://…", to which no link refers, is one of a list of sources. */
+function sourceLine({ label, identifier, url, title }: Definition): RootContent {
+  const link: PhrasingContent = { type: "link", url, title: null, children: [{ type: "text", value: url }] };
+  const name: PhrasingContent = { type: "text", value: `[${label ?? identifier}]: ` };
+  return {
+    type: "paragraph",
+    children: [name, link, ...(title ? [{ type: "text" as const, value: ` ${title}` }] : [])],
+  };
 }
 
 /** To the parser, the lines below one with HTML are a part of it. */

@@ -1,4 +1,3 @@
-import { plainTextOf } from "@riziro/shared/plain-text";
 import { Check, Copy } from "lucide-react";
 import { useAction } from "../../lib/use-action";
 import { IconButton } from "../../ui/icon-button";
@@ -8,16 +7,17 @@ const writtenHtmlOf = async (text: string) => (await import("../markdown/written
 
 interface MessageCopyButtonProps {
   text: string;
-  copiesPlainText: boolean;
+  /** A person's own words are copied as they were typed. */
+  isTyped: boolean;
   /** Given where `text` may be only the beginning. */
   wholeText?: () => Promise<string>;
 }
 
-export function MessageCopyButton({ text, copiesPlainText, wholeText }: MessageCopyButtonProps) {
+export function MessageCopyButton({ text, isTyped, wholeText }: MessageCopyButtonProps) {
   const { isCopied, copy } = useCopied();
   const copyWhole = useAction("没有复制", async () => {
     const whole = wholeText ? await wholeText() : text;
-    await (copiesPlainText ? copy(plainTextOf(whole)) : copy(whole, () => writtenHtmlOf(whole)));
+    await (isTyped ? copy(whole) : copy(whole, () => writtenHtmlOf(whole)));
   });
   return (
     <IconButton

@@ -3,7 +3,7 @@ import { splitFrontmatter } from "@riziro/shared/skills";
 import { Save } from "lucide-react";
 import { useRef, type KeyboardEvent, type ReactNode } from "react";
 import { UnsavedEditsGuard } from "../../controls/unsaved-edits-guard";
-import { Markdown } from "../../timeline";
+import { IsFileContext, Markdown } from "../../timeline";
 import { Button } from "../../ui/button";
 import { EmptyState } from "../../ui/empty-state";
 import { ScrollRegion } from "../../ui/scroll-region";
@@ -116,7 +116,7 @@ function Preview({ text, render }: { text: string; render: TextFileEditorProps["
         </pre>
       )}
       {body.trim() ? (
-        (render?.(body) ?? <Markdown>{body}</Markdown>)
+        <IsFileContext value>{render?.(body) ?? <Markdown>{body}</Markdown>}</IsFileContext>
       ) : (
         <p className="text-control text-muted-foreground">还没有内容。</p>
       )}

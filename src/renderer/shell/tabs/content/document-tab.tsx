@@ -4,6 +4,7 @@ import { useRef } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useHostData } from "../../../lib/use-host-data";
 import type { TabRecord } from "../../../state";
+import { IsFileContext } from "../../../timeline/markdown/is-file";
 import { MessageMarkdown } from "../../../timeline/markdown/message-markdown";
 import { DocumentToc } from "../../../ui/document-toc/document-toc";
 import { documentTocOpenAtom } from "../../../ui/document-toc/toc-open";
@@ -42,7 +43,9 @@ function Document({ text }: { text: string }) {
       )}
       <ScrollRegion ref={scroller} className="min-w-0 flex-1 scroll-pt-2">
         <article className="tutorial-doc mx-auto max-w-3xl px-6 py-8">
-          <MessageMarkdown>{text}</MessageMarkdown>
+          <IsFileContext value>
+            <MessageMarkdown>{text}</MessageMarkdown>
+          </IsFileContext>
         </article>
       </ScrollRegion>
     </div>

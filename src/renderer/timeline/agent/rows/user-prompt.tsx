@@ -39,7 +39,7 @@ export function AgentUserMessage({ id, message }: { id: string; message: SDKUser
       <footer className={`mt-1.5 ${messageFooter} ${shownOnHover}`}>
         <div className="flex items-center gap-0.5">
           {uuid && <MessagePlugins reference={{ kind: "agent", sessionId, messageId: uuid }} />}
-          {text && <MessageCopyButton text={text} copiesPlainText wholeText={wholeText} />}
+          {text && <MessageCopyButton text={text} isTyped wholeText={wholeText} />}
           {own && <Prompt {...own} />}
         </div>
       </footer>

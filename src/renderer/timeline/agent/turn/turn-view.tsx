@@ -219,7 +219,7 @@ function TurnFooter({ turn, messageUuid, answerUuid, copied, hasFailed, isLatest
       {interruption && <InterruptionMark>{interruption}</InterruptionMark>}
       <div className={`gap-0.5 ${shownOnHover}`}>
         {answerUuid && <MessagePlugins reference={{ kind: "agent", sessionId, messageId: answerUuid }} />}
-        {copied && <MessageCopyButton text={copied} copiesPlainText={false} wholeText={wholeText} />}
+        {copied && <MessageCopyButton text={copied} isTyped={false} wholeText={wholeText} />}
         {messageUuid && (
           <Turn sessionId={sessionId} messageUuid={messageUuid} isLatest={isLatest} answer={copied ?? ""} />
         )}

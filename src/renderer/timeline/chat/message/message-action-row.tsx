@@ -31,7 +31,7 @@ export function MessageActionRow({ conversationId, message, text, actions, versi
       {!isQuestion && stopped && !error && text && <span>（已中止）</span>}
       <div className={`gap-0.5 ${shownOnHover}`}>
         <MessagePlugins reference={{ kind: "chat", sessionId: conversationId, messageId: id }} />
-        {text && <MessageCopyButton text={text} copiesPlainText={isQuestion} />}
+        {text && <MessageCopyButton text={text} isTyped={isQuestion} />}
         {isQuestion && onResend && (
           <IconButton size="small" label="重新发送" icon={<RotateCw />} onClick={() => onResend(message)} />
         )}

@@ -22,8 +22,8 @@ export function sourceLines() {
       child.type === "list" ? child.children : [child],
     )) {
       if (!node.position) continue;
-      const hProperties = { dataLines: `${node.position.start.line}-${node.position.end.line}` };
-      node.data = { ...node.data, hProperties };
+      const dataLines = `${node.position.start.line}-${node.position.end.line}`;
+      node.data = { ...node.data, hProperties: { ...node.data?.hProperties, dataLines } };
     }
   };
 }

@@ -1,4 +1,5 @@
 import { splitFrontmatter } from "@riziro/shared/skills";
+import { IsFileContext } from "../../../timeline/markdown/is-file";
 import { MessageMarkdown } from "../../../timeline/markdown/message-markdown";
 
 /** A Markdown file as a page of text. */
@@ -11,7 +12,9 @@ export function MarkdownArticle({ text }: { text: string }) {
           {frontmatter}
         </pre>
       )}
-      <MessageMarkdown>{body}</MessageMarkdown>
+      <IsFileContext value>
+        <MessageMarkdown>{body}</MessageMarkdown>
+      </IsFileContext>
     </article>
   );
 }
