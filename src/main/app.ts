@@ -105,7 +105,6 @@ export function createHost(options: HostOptions): Host {
     { label: "showMainWindow", kind: "essential", run: () => shell.mainWindow.show() },
     { label: "startDebugChannel", kind: "background", run: diagnosis.startDebugChannel },
     { label: "initializeRuntime", kind: "after-start", run: environment.initializeRuntime },
-    { label: "seedDefaultSkills", kind: "with-data", run: agentSetup.skills.seedDefaults },
     { label: "ensureGlobalSkillSystemReady", kind: "with-data", run: agentSetup.skills.ensureReady },
     { label: "ensurePresetSystemReady", kind: "with-data", run: agentSetup.presets.ensurePresetSystemReady },
     { label: "recoverConversations", kind: "with-data", run: chat.recover },

@@ -1,4 +1,4 @@
-import { randomUUID } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import {
   chmodSync,
   existsSync,
@@ -233,7 +233,7 @@ test("a global Skill from another computer is off, also in later workspaces, unt
   const packed = join(root, "packed");
   fileAt(join(packed, "user/theirs/.global-skill.json"), { slug: "theirs", version: "1.0.0" });
   commonSkillAt(join(packed, "user/theirs"), "theirs");
-  expect(await skills.mergeGlobal(packed, { keepOwn: () => {} })).toEqual(["theirs"]);
+  expect(await skills.mergeGlobal(packed, { keepOwn: () => {}, warn: () => {} })).toEqual(["theirs"]);
   const later = await page.call("agent:create-workspace", "后来的");
   const isOnIn = async (workspace: string) => {
     const [shown] = await page.call("global-skill:list", workspace);
@@ -251,7 +251,7 @@ test("a global Skill from another computer is off, also in later workspaces, unt
 test("a global Skill that waits on another computer stays on where it was made", async () => {
   const [office, home] = [await startWithSkill(), await startWithSkill()];
   const { skillId } = await office.page.call("global-skill:create-user", "notes", "笔记", "", "# 做法");
-  await home.skills.mergeGlobal(office.layout.globalSkillsDir, { keepOwn() {} });
+  await home.skills.mergeGlobal(office.layout.globalSkillsDir, { keepOwn() {}, warn() {} });
   const bringBack = async () => {
     const options = { overwrites: false, keep: async () => {}, warn() {} };
     await office.skills.merge(office.slug, home.folder, options);
@@ -276,7 +276,7 @@ test("a global Skill comes on in no project that was away when it was wanted els
   // As a disk leaves it that is not connected.
   renameSync(rootPath, `${rootPath}-away`);
   mkdirSync(rootPath);
-  await skills.mergeGlobal(packed, { keepOwn() {} });
+  await skills.mergeGlobal(packed, { keepOwn() {}, warn() {} });
   await page.call("global-skill:set-enabled", slug, "theirs", true);
   await page.call("agent:promote-skill-to-global", slug, "weekly", [slug], true);
   rmdirSync(rootPath);
@@ -332,6 +332,58 @@ test("what was changed in a shipped Skill's folder outlives its next version, on
   expect((await page.call("global-skill:list")).filter(({ type }) => type === "user-global")).toHaveLength(2);
   expect(told).toEqual([[expect.stringMatching(/^「docx」在这里被改动过/)], []]);
   expect(readFileSync(join(beside, "out/result.csv"), "utf8")).toBe("1");
+});
+
+test("old copies of shipped Skills make way for the new ones; what was changed or off stays so", async () => {
+  const { page, layout, builtDirectory, root, defaultWorkspace } = await startTestSessions();
+  const { slug } = await defaultWorkspace();
+  const other = (await page.call("agent:create-workspace", "别处")).slug;
+  await removeFolder(layout.defaultSkillsDir);
+  rmSync(layout.skillMigrationPath, { force: true });
+  const text = (name: string, version: string, body = "做法") =>
+    `---\nname: ${name}\ndescription: 写\nversion: ${version}\n---\n${body} ${version}\n`;
+  const files = { LICENSE: "MIT\n", "scripts/run.py": "1\n" };
+  const skillAt = (folder: string, body: string, mark?: object) => {
+    for (const [name, content] of Object.entries({ ...files, "SKILL.md": body })) fileAt(join(folder, name), content);
+    if (mark) fileAt(join(folder, ".source.json"), mark);
+  };
+  const names = ["docx", "pdf", "pptx", "xlsx"];
+  for (const name of names) skillAt(join(builtDirectory, "default-skills", name), text(name, "2.0.0"));
+
+  // As an earlier version has left them, with its own order of files. It has not noticed yet that one was edited.
+  const skills: Record<string, object> = {};
+  const mine = text("docx", "1.0.0", "我的做法");
+  const bodies = new Map(["docx", "pdf", "xlsx"].map((name) => [name, name === "docx" ? mine : text(name, "1.0.0")]));
+  for (const [name, body] of bodies) {
+    skillAt(join(layout.defaultSkillsDir, name), body);
+    const hash = createHash("sha256");
+    const shipped = { ...files, "SKILL.md": text(name, "1.0.0") };
+    const ordered = Object.entries(shipped).sort(([one], [two]) => one.localeCompare(two));
+    for (const [path, content] of ordered) hash.update(`${path}\0${content}\0`);
+    skills[name] = { owner: "managed", bundledHash: hash.digest("hex"), bundledVersion: "1.0.0" };
+  }
+  fileAt(join(layout.defaultSkillsDir, ".sync-state.json"), { version: 1, skills });
+  const copyAt = (place: string, name: string) =>
+    skillAt(join(layout.agentWorkspacesDir, place, name), bodies.get(name.split("/")[1]!)!, {
+      sourceKind: "master",
+      masterSlug: name.split("/")[1],
+    });
+  copyAt(slug, "skills/pdf");
+  copyAt(slug, "skills/docx");
+  copyAt(slug, "skills-inactive/xlsx");
+  copyAt(other, "skills-inactive/docx");
+  skillAt(join(layout.agentWorkspacesDir, other, "skills-inactive/pptx"), text("pptx", "1.0.0", "自己写的"));
+
+  for (const _ of ["first start", "second start"]) {
+    const { skills: started } = await startTestSessions(root);
+    const inForce = async (workspace: string) =>
+      (await started.skillSetOf(workspace)).skills.map((one) => `${one.slug} ${one.version}`).sort();
+    expect(await inForce(slug)).toEqual(["docx 1.0.0", "pdf 2.0.0", "pptx 2.0.0"]);
+    expect(await inForce(other)).toEqual(["pdf 2.0.0", "pptx 2.0.0", "xlsx 2.0.0"]);
+  }
+  const versionOf = (name: string) =>
+    /version: (.+)/.exec(readFileSync(join(layout.defaultSkillsDir, name, "SKILL.md"), "utf8"))?.[1];
+  expect(names.map(versionOf)).toEqual(["1.0.0", "2.0.0", "2.0.0", "2.0.0"]);
 });
 
 test("a shipped Skill that cannot be brought up to date holds up no other, and is tried again after a pause", async () => {

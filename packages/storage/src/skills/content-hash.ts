@@ -55,10 +55,27 @@ export const listDirectoryContent = async (folder: string): Promise<string[]> =>
  * leaves out all other files.
  */
 export async function hashDirectoryContent(folder: string, only?: readonly string[]): Promise<string> {
+  const files = await filesIn(folder, isShipped);
+  return hashFiles(folder, only ? files.filter(({ path }) => only.includes(path)) : files);
+}
+
+/** Whether the folder holds what was recorded. Versions before 0.1.0 took its files in the order of the language. */
+export async function hasRecordedContent(folder: string, recorded: string): Promise<boolean> {
+  const files = await filesIn(folder, isShipped);
+  if ((await hashFiles(folder, files)) === recorded) return true;
+  return (
+    recorded ===
+    (await hashFiles(
+      folder,
+      files.toSorted((first, second) => first.path.localeCompare(second.path)),
+    ))
+  );
+}
+
+async function hashFiles(folder: string, files: readonly FoundFile[]): Promise<string> {
   const hash = createHash("sha256");
   const pace = createPace();
-  for (const { path, isLink } of await filesIn(folder, isShipped)) {
-    if (only && !only.includes(path)) continue;
+  for (const { path, isLink } of files) {
     await pace();
     hash.update(path).update("\0");
     if (isLink) hash.update("link to ").update(await readlink(join(folder, path)));

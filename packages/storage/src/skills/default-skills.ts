@@ -6,7 +6,7 @@ import { lstat, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isNewerSkillVersion } from "@riziro/shared/skills";
 import { errorCode, replaceFolder, settleReplacements } from "../files";
-import { hashDirectoryContent } from "./content-hash";
+import { hashDirectoryContent, hasRecordedContent } from "./content-hash";
 import { parseSkillVersion } from "./skill-files";
 import { copySkillDirectory } from "./skill-folder";
 import { exists, RENAMED_DEFAULT_SKILLS, renameDefaultSkill } from "./renamed-skills";
@@ -116,7 +116,7 @@ async function syncSkill(
     console.info(`[配置] 保留已有元 Skill（缺少可信内置基线）: ${skill.name}`);
     return { owner: "user-owned" };
   }
-  if (hash !== entry.bundledHash && !isRelease) {
+  if (!isRelease && (hash === undefined || !(await hasRecordedContent(copy, entry.bundledHash)))) {
     console.info(`[配置] 保留用户修改的元 Skill: ${skill.name}`);
     return { ...entry, owner: "user-owned" };
   }

@@ -4,7 +4,7 @@
  */
 import { existsSync } from "node:fs";
 import { cp, readdir } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { isRecord } from "@riziro/shared";
 import { assertSafePathSegment, isSafePathSegment, toSlugKey } from "@riziro/shared/paths";
 import type { GlobalSkillType, LocatedGlobalSkill, SkillOrigin, StoredGlobalSkill } from "@riziro/shared/skills";
@@ -72,7 +72,7 @@ export function createGlobalSkills(directory: string) {
   /** Undefined when there is none, or none that can be used. */
   function readGlobalSkillRecord(skillId: string, type: GlobalSkillType): StoredGlobalSkill | undefined {
     const folder = pathOf(skillId, type);
-    const path = recordPathIn(folder, skillId);
+    const path = globalRecordIn(folder, skillId);
     const stamp = fileStamp(path);
     if (stamp === undefined) return undefined;
     const known = records.get(path);
@@ -275,7 +275,7 @@ export function buildGlobalSkillRecord(
 }
 
 /** The record had another name once. */
-function recordPathIn(folder: string, skillId: string): string {
+export function globalRecordIn(folder: string, skillId = basename(folder)): string {
   const [current, former] = [join(folder, GLOBAL_RECORD_FILE), join(folder, FORMER_GLOBAL_RECORD_FILE)];
   if (existsSync(current) || !existsSync(former)) return current;
   try {

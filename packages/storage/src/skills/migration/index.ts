@@ -3,7 +3,7 @@ import type { GlobalSkills } from "../global-skills";
 import type { WorkspaceSkillPlaces, WorkspaceSkills } from "../workspace-skills";
 import { backupWorkspaceSkillsBeforeMigration, retireLegacySkillCopy } from "./backup";
 import { readBuiltinCandidates } from "./candidates";
-import { migrateLegacyMasterSkills } from "./legacy-masters";
+import { migrateLegacyMasterSkills, noteMasterFingerprints } from "./legacy-masters";
 import { MIGRATION_VERSION, openMigrationState, replaceFailure } from "./state";
 import { migrateWorkspaceCopy } from "./workspace-copies";
 
@@ -35,6 +35,7 @@ export async function runSkillSystemMigration(ports: SkillMigrationPorts): Promi
   const { globals, workspaces, masterDirectory } = ports;
   const { readSkillSystemMigrationState, write } = openMigrationState(ports.statePath);
   const state = readSkillSystemMigrationState();
+  await noteMasterFingerprints(state, masterDirectory);
   write(state);
   const builtins = await readBuiltinCandidates(globals);
   const masters = await migrateLegacyMasterSkills(state, write, { directory: masterDirectory, globals, builtins });
@@ -48,8 +49,9 @@ export async function runSkillSystemMigration(ports: SkillMigrationPorts): Promi
       const overrides = () => workspaces.readWorkspaceSkillOverrides(slug).globalSkills;
       for (const folder of workspaces.skillFoldersOf(slug)) {
         const outcome = await migrateWorkspaceCopy(folder, {
-          masterDirectory,
+          masterFingerprints: state.masterFingerprints ?? {},
           builtins,
+          ownGlobals: globals.list().filter(({ type }) => type === "user-global"),
           overrideOf: (skillId) => overrides()[skillId],
           setOverride: (skillId, override) =>
             workspaces.writeWorkspaceSkillOverrides(slug, {

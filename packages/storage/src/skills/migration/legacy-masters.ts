@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { isReplacementName } from "../../files";
 import { namesIn } from "../../files/disk-names";
-import { fingerprintSkillContent } from "../content-hash";
+import { fingerprintSkillContent, hasRecordedContent } from "../content-hash";
 import { buildGlobalSkillRecord, type GlobalSkills } from "../global-skills";
 import { isSkillFolder } from "../skill-files";
 import { copySkillDirectory } from "../skill-folder";
@@ -11,24 +11,41 @@ import { openSyncState } from "../sync-state";
 import type { BuiltinCandidates } from "./candidates";
 import { replaceFailure, type MigrationStateFile, type SkillSystemMigrationState } from "./state";
 
+/**
+ * What the default Skills held before the program renewed them: copies of them are known by that. It is noted before
+ * anything else is done, because whatever has failed is tried again when they are new.
+ */
+export async function noteMasterFingerprints(state: SkillSystemMigrationState, directory: string): Promise<void> {
+  if (state.masterFingerprints) return;
+  const found: Record<string, string> = {};
+  for (const { name, folder } of await masterSkillsIn(directory)) found[name] = await fingerprintSkillContent(folder);
+  state.masterFingerprints = found;
+}
+
+async function masterSkillsIn(directory: string): Promise<{ name: string; folder: string }[]> {
+  const names = (await namesIn(directory)).filter((name) => !isReplacementName(name));
+  return names.map((name) => ({ name, folder: join(directory, name) })).filter(({ folder }) => isSkillFolder(folder));
+}
+
 export async function migrateLegacyMasterSkills(
   state: SkillSystemMigrationState,
   save: MigrationStateFile["write"],
   { directory, globals, builtins }: { directory: string; globals: GlobalSkills; builtins: BuiltinCandidates },
 ): Promise<{ migrated: number; failed: string[] }> {
   const result = { migrated: 0, failed: [] as string[] };
-  const names = (await namesIn(directory)).filter((name) => !isReplacementName(name));
-  if (names.length === 0) return result;
+  const masters = await masterSkillsIn(directory);
+  if (masters.length === 0) return result;
   const copies = openSyncState(directory).read().value;
 
-  for (const name of names) {
-    const folder = join(directory, name);
-    if (state.migratedLegacyMasters.includes(name) || !isSkillFolder(folder)) continue;
+  for (const { name, folder } of masters) {
+    if (state.migratedLegacyMasters.includes(name)) continue;
     const subject = `legacy-master/${name}`;
     try {
       const builtin = builtins.of(name);
+      const copy = copies.get(name);
       const isUnchanged =
-        copies.get(name)?.owner === "managed" || builtin?.fingerprint === (await fingerprintSkillContent(folder));
+        (copy?.owner === "managed" && (await hasRecordedContent(folder, copy.bundledHash))) ||
+        builtin?.fingerprint === (await fingerprintSkillContent(folder));
       if (!isUnchanged) {
         const source = builtin && {
           sourceSkillId: builtin.skillId,

@@ -9,6 +9,8 @@ export interface SkillSystemMigrationState {
   completedAt?: string;
   completedWorkspaces: string[];
   migratedLegacyMasters: string[];
+  /** By folder name: what the default Skills held when all this began. */
+  masterFingerprints?: Record<string, string>;
   /** "<what>: <why>" */
   failedEntries: string[];
 }
@@ -38,6 +40,9 @@ export function openMigrationState(path: string) {
         ...(status === "completed" && typeof stored.completedAt === "string" && { completedAt: stored.completedAt }),
         completedWorkspaces: isCurrent ? textsOf(stored.completedWorkspaces) : [],
         migratedLegacyMasters: textsOf(stored.migratedLegacyMasters),
+        ...(isRecord(stored.masterFingerprints) && {
+          masterFingerprints: stored.masterFingerprints as Record<string, string>,
+        }),
         failedEntries: textsOf(stored.failedEntries),
       };
     },

@@ -2,16 +2,19 @@
  * Earlier versions copied each default Skill into every workspace. An untouched copy makes way for the shipped Skill; a
  * changed one stands in for it here; whatever is uncertain stays the workspace's own.
  */
-import { join } from "node:path";
+import { toSlugKey } from "@riziro/shared/paths";
 import type { GlobalSkillOverride } from "@riziro/shared/skills";
 import { fingerprintSkillContent } from "../content-hash";
-import { isSkillFolder } from "../skill-files";
+import type { GlobalSkill } from "../global-skills";
 import { identifySkill, readSourceMark, writeSourceMark } from "../source-mark";
 import type { FoundSkillFolder } from "../workspace-skills";
 import type { BuiltinCandidates } from "./candidates";
 
 interface CopyMigration {
-  masterDirectory: string;
+  /** Of the default Skills that the copies were made of. */
+  masterFingerprints: Readonly<Record<string, string>>;
+  /** Those of the person, with the default Skills that they have changed. */
+  ownGlobals: readonly GlobalSkill[];
   builtins: BuiltinCandidates;
   overrideOf(skillId: string): GlobalSkillOverride | undefined;
   setOverride(skillId: string, override: GlobalSkillOverride): void;
@@ -20,7 +23,7 @@ interface CopyMigration {
 
 export async function migrateWorkspaceCopy(
   folder: FoundSkillFolder,
-  { masterDirectory, builtins, overrideOf, setOverride, retire }: CopyMigration,
+  { masterFingerprints, builtins, ownGlobals, overrideOf, setOverride, retire }: CopyMigration,
 ): Promise<"migrated" | "unknown" | "kept"> {
   const { slug, path, isActive } = folder;
   const mark = readSourceMark(path);
@@ -35,9 +38,18 @@ export async function migrateWorkspaceCopy(
 
   const isMasterCopy = mark?.sourceKind === "master";
   const fingerprint = await fingerprintSkillContent(path);
-  const baseline = await baselineOf(mark?.masterSlug ?? slug);
+  const master = mark?.masterSlug ?? slug;
+  const baseline = baselineOf(master);
   const named = isMasterCopy ? builtins.of(mark.masterSlug) : undefined;
   const reference = named ?? baseline?.builtin;
+  if (!isActive && (isMasterCopy || baseline?.fingerprint === fingerprint)) {
+    // What the person has made of that default Skill is off here, too.
+    const key = toSlugKey(builtins.currentSlug(master));
+    const changed = ownGlobals.find((own) => toSlugKey(own.slug) === key);
+    if (changed && !overrideOf(changed.skillId)) {
+      override(changed.skillId, { enabled: false, disabledReason: "legacy-meta-copy" });
+    }
+  }
   if (reference && (named?.fingerprint === fingerprint || baseline?.fingerprint === fingerprint)) {
     // First the decision: killed in between, a Skill that was off must not be on.
     override(reference.skillId, isActive ? { enabled: true } : { enabled: false, disabledReason: "legacy-meta-copy" });
@@ -105,10 +117,10 @@ export async function migrateWorkspaceCopy(
   }
   return "kept";
 
-  /** The default Skill that the workspace's copy was made of, as it is now. */
-  async function baselineOf(name: string) {
+  /** The default Skill that the workspace's copy was made of. */
+  function baselineOf(name: string) {
     const builtin = builtins.of(name);
-    const master = [name, builtins.currentSlug(name)].map((each) => join(masterDirectory, each)).find(isSkillFolder);
-    return builtin && master ? { builtin, fingerprint: await fingerprintSkillContent(master) } : undefined;
+    const fingerprint = masterFingerprints[name] ?? masterFingerprints[builtins.currentSlug(name)];
+    return builtin && fingerprint ? { builtin, fingerprint } : undefined;
   }
 }

@@ -9,14 +9,14 @@ import {
   buildGlobalSkillRecord,
   copySkillDirectory,
   GLOBAL_BOOKKEEPING,
-  GLOBAL_RECORD_FILE,
+  globalRecordIn,
   hashSkillDirectory,
   isSkillFolder,
   SOURCE_MARK_FILE,
   writeSourceMark,
 } from "@riziro/storage/skills";
 import { isRecord } from "@riziro/shared";
-import { assertSafePathSegment } from "@riziro/shared/paths";
+import { assertSafePathSegment, toSlugKey } from "@riziro/shared/paths";
 import { isSecretFile } from "@riziro/shared/secrets";
 import type { MergeContext } from "../../../application/backup";
 import type { SkillStore } from "./store";
@@ -105,7 +105,7 @@ async function mergeSwitchedOff(
 export async function mergeGlobalSkills(
   store: SkillStore,
   unpacked: string,
-  { keepOwn }: Pick<MergeContext, "keepOwn">,
+  { keepOwn, warn }: Pick<MergeContext, "keepOwn" | "warn">,
 ): Promise<string[]> {
   const { globals, workspaces } = store;
   const taken: string[] = [];
@@ -120,10 +120,11 @@ export async function mergeGlobalSkills(
       continue;
     }
     const slug = assertSafePathSegment(packedSlug, "导入 Skill slug");
-    try {
-      globals.assertSlugFree(slug);
-    } catch {
-      continue; // The person has one of that name.
+    // A shipped one of that name goes on until the person switches theirs on.
+    const isTaken = globals.list().some((own) => own.type === "user-global" && toSlugKey(own.slug) === toSlugKey(slug));
+    if (isTaken) {
+      warn(`没有导入全局 Skill「${slug}」: 这里已有同名的全局 Skill`);
+      continue;
     }
     const built = buildGlobalSkillRecord(path, skillId, "user-global");
     const record = { ...built, slug, updatedAt: changedAt ?? built.updatedAt, awaitsPerson: true as const };
@@ -136,7 +137,7 @@ export async function mergeGlobalSkills(
 
 /** The folder of a global Skill is named after its id, so its slug stands in its record. */
 async function recordIn(folder: string): Promise<{ slug: unknown; updatedAt: string | undefined }> {
-  const text = readFile(join(folder, GLOBAL_RECORD_FILE), "utf8");
+  const text = readFile(globalRecordIn(folder), "utf8");
   const stored: unknown = await text.then(JSON.parse).catch(() => undefined);
   const { slug, updatedAt } = isRecord(stored) ? stored : {};
   return { slug, updatedAt: typeof updatedAt === "string" ? updatedAt : undefined };

@@ -25,8 +25,6 @@ import { createSkillStore, type SkillsPorts } from "./store";
 export type * from "./interface";
 
 interface SkillsFeature extends Skills {
-  /** Brings the person's copies of the default Skills up to date, once. */
-  seedDefaults(): Promise<void>;
   /** Resolves when no change is under way. */
   settled(): Promise<void>;
   registerHandlers(messages: PageMessages): void;
@@ -49,16 +47,7 @@ export function createSkills(ports: SkillsPorts): SkillsFeature {
   const lists = createSkillLists(store, reminders);
   const folderStateOf = createFolderStates(ports.threadProgram);
 
-  let seeded: Promise<void> | undefined;
-  const seedDefaults = () =>
-    (seeded ??= seedDefaultSkills({
-      builtinDirectory: ports.builtinDirectory,
-      directory: ports.layout.defaultSkillsDir,
-      historyDirectory: ports.layout.defaultSkillsHistoryDir,
-    }));
-
   async function prepare(): Promise<void> {
-    await seedDefaults();
     await store.settleReplacements();
     const kept: string[] = [];
     const failed = await globals.syncBuiltinGlobalSkills(ports.builtinDirectory, {
@@ -77,6 +66,12 @@ export function createSkills(ports: SkillsPorts): SkillsFeature {
     if (isSkillMigrationNeeded(statePath)) {
       await runSkillSystemMigration({ statePath, masterDirectory, globals, workspaces, placesOf, isProject });
     }
+    // Only now: the migration knows old copies by what the default Skills were until then.
+    await seedDefaultSkills({
+      builtinDirectory: ports.builtinDirectory,
+      directory: masterDirectory,
+      historyDirectory: ports.layout.defaultSkillsHistoryDir,
+    });
     // A project's files are changed by nobody but those who work on it.
     const own = workspaces.listSkillWorkspaceSlugs().filter((slug) => !isProject(slug));
     const ofUser = globals.list().filter(({ type }) => type === "user-global");
@@ -108,7 +103,6 @@ export function createSkills(ports: SkillsPorts): SkillsFeature {
   }
 
   return {
-    seedDefaults,
     ensureReady,
     // Half of the shipped ones would pass for the list, and the others for news.
     async listWorkspaceSkills(workspaceSlug) {
