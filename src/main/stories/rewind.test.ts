@@ -21,9 +21,9 @@ vi.mock("../way-back/forks", async (original) => {
     const writer = forks.createConversationWriter(...parts);
     return {
       ...writer,
-      async cutConversation(sessionId, uuid) {
+      async cutConversation(sessionId, keptCount) {
         await beforeCut.get(sessionId)?.();
-        return writer.cutConversation(sessionId, uuid);
+        return writer.cutConversation(sessionId, keptCount);
       },
     };
   }

@@ -5,7 +5,7 @@ import type { RewindExecuteRequest, RewindPlan, RewindPlanItem, RewindResult } f
 import { haveSameEffect } from "@riziro/shared/sessions";
 import type { AbandonedOperation } from "../../workplace/git";
 import { backUp, withAfterRevisions } from "./backup";
-import { tellChange } from "./followed";
+import { keptCountOf, tellChange } from "./followed";
 import { changedFolders } from "./folders";
 import { endAll, leftRunning } from "./left-running";
 import { leaveNotice, pathsOf } from "./notice";
@@ -46,7 +46,11 @@ export async function executePlan(
       throw new Error(`无法保存回退前的状态，没有做任何改动：${diskReason(cause)}`, { cause });
     });
 
-  const { items, fileActions, abandoned, isCut, error } = await apply(ports, recovery);
+  const { items, fileActions, abandoned, isCut, error } = await apply(
+    ports,
+    recovery,
+    keptCountOf(session.messages, plan),
+  );
   if (error !== undefined && abandoned.length === 0 && !items?.some(({ action }) => action !== "keep")) {
     await afterwards("写入恢复记录", () => writeRecovery(store, recovery, "ready"));
     throw new Error(error);
@@ -87,7 +91,7 @@ export async function executePlan(
   return result;
 }
 
-async function apply(ports: RewindPorts, recovery: Recovery) {
+async function apply(ports: RewindPorts, recovery: Recovery, keptCount: number) {
   const { plan } = recovery.metadata;
   const { sessionId, shadowTurns, conversation, files } = plan;
   const done: Pick<RewindResult, "items"> &
@@ -117,7 +121,7 @@ async function apply(ports: RewindPorts, recovery: Recovery) {
     // With its turns gone from the log, nobody could try that file again.
     const unwritten = done.items?.find(({ reason }) => reason === "write-failed");
     if (unwritten) throw new Error(`无法写入 ${unwritten.relativePath}：${unwritten.detail}`);
-    if (conversation) await ports.conversations.cutConversation(sessionId, conversation.nativeResume.resumeAt);
+    if (conversation) await ports.conversations.cutConversation(sessionId, keptCount);
     return { ...done, isCut: conversation !== undefined, error: undefined };
   } catch (error) {
     console.error(`[Agent 回退] 回退失败: session=${sessionId}`, error);

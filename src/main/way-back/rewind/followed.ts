@@ -33,8 +33,9 @@ export async function tellChange({ sessions }: RewindPorts, change: Change): Pro
   });
 }
 
-function keptCountOf(messages: readonly SDKMessage[], { conversation }: RewindPlan): number {
+export function keptCountOf(messages: readonly SDKMessage[], { conversation }: RewindPlan): number {
   if (!conversation) return messages.length;
+  if (conversation.keptCount !== undefined) return conversation.keptCount;
   return messages.findIndex(({ uuid }) => uuid !== undefined && uuid === conversation.keepThroughMessageUuid) + 1;
 }
 

@@ -28,8 +28,7 @@ export async function planRewind(
   checkRevision(session, request.expectedRevision);
   const { messages, revision } = session;
   const cut = findCut(messages, target);
-  const resumeAt = cut?.keptCount ? messages[cut.keptCount - 1]!.uuid : "";
-  if (!cut || resumeAt === undefined) throw new RewindError("TARGET_NOT_FOUND", "回退目标不存在或尚未加载");
+  if (!cut) throw new RewindError("TARGET_NOT_FOUND", "回退目标不存在或尚未加载");
 
   const runtime = normalizeAgentRuntime(session.record.agentRuntime);
   const { files, unrecordedTurns, stashes } =
@@ -45,7 +44,10 @@ export async function planRewind(
     reasons: {},
   };
   const children = childrenOf(ports, sessionId, messages.slice(cut.keptCount));
+  // Not all have one: earlier versions ended each turn with a message that has none.
+  const resumeAt = messages.slice(0, cut.keptCount).findLast(({ uuid }) => uuid)?.uuid ?? "";
   const conversation = {
+    keptCount: cut.keptCount,
     ...(resumeAt && { keepThroughMessageUuid: resumeAt }),
     removedMessageUuids: messages.slice(cut.keptCount).flatMap(({ uuid }) => uuid ?? []),
     nativeResume: { kind: runtime, resumeAt },

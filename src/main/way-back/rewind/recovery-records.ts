@@ -1,6 +1,7 @@
 /** What is written down before a rewind touches anything, so that it can be undone and is found after a crash. */
 import type { FileVersion, RewindRecoveryManifest, RewindStore } from "@riziro/storage/rewind";
 import type { RewindPlan, RewindResult, RewindUndoResult } from "@riziro/shared/messages";
+import { isRecord } from "@riziro/shared";
 import type { AbandonedOperation } from "../../workplace/git";
 import type { SessionPatch } from "../../workplace/sessions";
 import type { FilePlace } from "./file-port";
@@ -48,12 +49,21 @@ export type Recovery = RewindRecoveryManifest<RecoveryMetadata>;
 export const RECOVERY_PREFIX = "rewind-";
 
 export async function readRecovery(store: RewindStore, recoveryId: string): Promise<Recovery | undefined> {
-  return recoveryId.startsWith(RECOVERY_PREFIX) ? ((await store.readManifest(recoveryId)) as Recovery) : undefined;
+  const stored = recoveryId.startsWith(RECOVERY_PREFIX) ? await store.readManifest(recoveryId) : undefined;
+  return stored && recoveryFrom(stored)[0];
+}
+
+/** Earlier versions noted less. What cannot be understood must not hide the others. */
+function recoveryFrom(stored: RewindRecoveryManifest): Recovery[] {
+  const { metadata } = stored as Recovery;
+  if (!isRecord(metadata) || !isRecord(metadata.plan)) return [];
+  const plan = { ...metadata.plan, prompts: metadata.plan.prompts ?? [] };
+  return [{ ...stored, metadata: { ...metadata, plan } }];
 }
 
 /** The newest first. One that is only "ready" has changed nothing. */
 export async function listRecoveries(store: RewindStore): Promise<Recovery[]> {
-  const all = (await store.listManifests(RECOVERY_PREFIX)) as Recovery[];
+  const all = (await store.listManifests(RECOVERY_PREFIX)).flatMap(recoveryFrom);
   return all.filter(({ status }) => status !== "ready").sort((a, b) => b.createdAt - a.createdAt);
 }
 

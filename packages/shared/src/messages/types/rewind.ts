@@ -52,6 +52,8 @@ export interface RewindPlan {
   turnId?: string;
   capability: RewindCapability;
   conversation?: {
+    /** So many messages stay. Earlier versions have only noted the last of them. */
+    keptCount?: number;
     keepThroughMessageUuid?: string;
     removedMessageUuids: string[];
     nativeResume: { kind: AgentRuntime; resumeAt: string };

@@ -6,10 +6,10 @@ import { NO_MEMORY, type RuntimeMemories } from "./runtime-memory";
 
 export interface ConversationWriter {
   /**
-   * Keeps the log up to and including this message; "" keeps nothing. The caller holds the session's lock. Resolves with
-   * the number of messages left. When it fails, the log is as it was and the model will know all of it.
+   * Keeps so many messages of the log, from its beginning. The caller holds the session's lock. When it fails, the log is
+   * as it was and the model will know all of it.
    */
-  cutConversation(sessionId: string, keepThroughUuid: string): Promise<number>;
+  cutConversation(sessionId: string, keptCount: number): Promise<void>;
   /** What the log has of late, and its runtime does not know. */
   missedMessages(sessionId: string): Promise<SDKMessage[]>;
   /**
@@ -115,17 +115,14 @@ export function createConversationWriter(
 
     transcriptFileOf: (sessionId) => memories.find(known(sessionId), sessions.foldersOf(sessionId)),
 
-    async cutConversation(sessionId, uuid) {
+    async cutConversation(sessionId, keptCount) {
       const session = known(sessionId);
       const messages = await readLog(sessions, sessionId);
-      const kept = uuid ? messages.slice(0, messages.findIndex((message) => message.uuid === uuid) + 1) : [];
-      if (uuid && kept.length === 0)
-        throw new Error(`[Agent 会话] 截断失败: 未找到 uuid=${uuid}, sessionId=${sessionId}`);
-      if (uuid && kept.length === messages.length) return kept.length;
+      const kept = messages.slice(0, keptCount);
+      if (kept.length > 0 && kept.length === messages.length) return;
       await cutMemory(session, kept);
       await sessions.replaceMessages(sessionId, kept);
       console.info(`[Agent 会话] 消息已截断: sessionId=${sessionId}, 保留 ${kept.length}/${messages.length} 条`);
-      return kept.length;
     },
   };
 }
