@@ -111,10 +111,19 @@ export function wireAgentSetup(areas: With<"services" | "sessions">) {
       merge: async (packed, context) => (await skills.mergeGlobal(packed as string, context)).length > 0,
     },
   );
-  areas.carried.workspaceData.push({
-    label: "Skills",
-    merge: ({ slug }, unpacked, options) => skills.merge(slug, join(unpacked, "skills"), options),
-  });
+  areas.carried.workspaceData.push(
+    {
+      label: "Skills",
+      merge: ({ slug }, unpacked, options) => skills.merge(slug, join(unpacked, "skills"), options),
+    },
+    {
+      label: "工作区预设",
+      async merge({ slug }, unpacked) {
+        await presets.renewPacked(slug, unpacked);
+        return []; // They come with the workspace's files.
+      },
+    },
+  );
   return {
     presets,
     skills,

@@ -19,8 +19,11 @@ export function wireAutomations(areas: Areas, delegation: Delegations) {
     storageOf: sessions.storageOf,
     runs,
     presets: {
-      referenceFor: (workspaceId, { id, reference } = {}) =>
-        agentSetup.presets.referenceOf({ ...usual, workspaceId, presetId: id, presetReference: reference }),
+      referenceFor(workspaceId, { id, reference, isOfEarlierVersion } = {}) {
+        const slug = isOfEarlierVersion && workspaceId ? sessions.getWorkspace(workspaceId)?.slug : undefined;
+        const presetId = slug && id ? agentSetup.presets.presentIdOf(slug, id) : id;
+        return agentSetup.presets.referenceOf({ ...usual, workspaceId, presetId, presetReference: reference });
+      },
       rebindSession: (sessionId, reference) =>
         void sessions.updateSession(sessionId, { presetId: reference.presetId, presetReference: reference }),
     },

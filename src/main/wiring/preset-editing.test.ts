@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { PresetReference, PresetUpdate } from "@riziro/shared/messages";
@@ -349,4 +349,24 @@ test("what earlier versions kept under built-in ids gets ids of its own, and ses
   expect(presets.ensurePresetSystemReady()).toBe(report);
   expect(await create({})).toMatchObject({ name: "审查" });
   expect(await presetOf("mine")).toMatchObject({ name: "我的" });
+});
+
+test("a package of an earlier version brings its presets, beside those that are here in either form", async () => {
+  const { root, presets, layout, folder, create } = await start();
+  const own = join(layout.agentWorkspacesDir, "default");
+  fileAt(join(own, "agent-presets.json"), { presets: [{ id: "here", name: "还在旧文件里" }] });
+  rmSync(join(folder, "_config.json"), { force: true });
+  const packed = join(root, "packed");
+  const edited = { id: "standard", name: "标准", updatedAt: 5, description: "改过" };
+  fileAt(join(packed, "config/agent-presets.json"), { presets: [edited, { id: "weekly", name: "周报" }] });
+  await presets.renewPacked("default", packed);
+  expect(existsSync(join(packed, "config/agent-presets.json"))).toBe(false);
+  const standard = presets.presentIdOf("default", "standard");
+  expect(standard).not.toBe("standard");
+  const names = (place: string) =>
+    readdirSync(place).filter((name) => name.endsWith(".json") && name !== "_config.json");
+  expect(names(join(packed, "config/presets")).sort()).toEqual([`${standard}.json`, "weekly.json"].sort());
+  // Nothing that comes beside them hides them any more.
+  expect(names(folder)).toEqual(["here.json"]);
+  expect(await create({})).toMatchObject({ name: "审查" });
 });

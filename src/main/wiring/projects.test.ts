@@ -432,21 +432,25 @@ test("a move that was cut off takes nothing from a session that the list has los
   expect(json(layout.agentSessionMovesPath).transfers).toEqual([]);
 });
 
-test("sessions follow the layout that the manifest names; two logs of one session are both kept", async () => {
+test("sessions that an earlier version kept elsewhere come into their project; two logs of one are both kept", async () => {
   const { layout, sessions, folder, open, said, newSession } = await start();
   const rootPath = folder("project");
-  const manifest = fileAt(join(rootPath, ".riziro/riziro.json"), { sessionLayout: 1 });
   const { workspace } = await open(rootPath);
+  const manifest = join(rootPath, ".riziro/riziro.json");
   const [plain, twice] = [await newSession("平常", workspace.id), await newSession("两份", workspace.id)];
-  for (const { id } of [plain, twice]) sessions.appendMessages(id, [prompt(LONG, "long")]);
+  for (const { id } of [plain, twice]) {
+    sessions.updateSession(id, { storageLayout: "managed" });
+    sessions.appendMessages(id, [prompt(LONG, "long")]);
+  }
   const piSessionFile = fileAt(join(sessions.foldersOf(plain.id).stateDirectories.session, "1_pi.jsonl"));
   sessions.updateSession(plain.id, { sdkSessionId: "pi", piSessionFile });
   const second = fileAt(join(rootPath, ".riziro/sessions", twice.id, "messages.jsonl"), "other\n");
+  fileAt(manifest, { ...json(manifest), sessionLayout: 1 });
+  rmSync(join(rootPath, ".riziro/sessions/layout.json"));
 
-  fileAt(manifest, { ...json(manifest), sessionLayout: undefined });
   expect((await open(rootPath)).warnings).toEqual([expect.stringContaining("两份: 布局冲突（messages）")]);
   expect([await said(twice.id), readFileSync(second, "utf8")]).toEqual([[LONG], "other\n"]);
-  expect(json(manifest)).not.toHaveProperty("sessionLayout");
+  expect(json(manifest).sessionLayout).toBe(1);
   expect(filesIn(layout.migrationBackupDir)).toHaveLength(1);
   expect(filesIn(join(rootPath, ".riziro/sessions", plain.id, "pi"))).toEqual([
     sessions.getSession(plain.id)!.piSessionFile,
@@ -454,13 +458,6 @@ test("sessions follow the layout that the manifest names; two logs of one sessio
   rmSync(second);
   await open(rootPath);
   expect([json(manifest).sessionLayout, readdirSync(layout.agentSessionsDir)]).toEqual([2, []]);
-
-  sessions.appendMessages(plain.id, [prompt(`${LONG}！`, "later")]);
-  fileAt(manifest, { ...json(manifest), sessionLayout: 1 });
-  await open(rootPath);
-  rmSync(join(rootPath, ".riziro/blobs"), { recursive: true });
-  expect(sessions.getSession(plain.id)).toMatchObject({ storageLayout: "managed", piSessionFile });
-  expect(await said(plain.id)).toEqual([LONG, `${LONG}！`]);
 });
 
 test.runIf(knowsLinks)(

@@ -102,6 +102,7 @@ export const sessionPlaces: Subject<Sessions, Step> = {
       presets: () => ({
         policyOf: unused,
         referenceOf: unused,
+        presentIdOf: unused,
         bindingForNewSession: () => undefined,
         modelForNewSession: () => undefined,
         takeAlong: async () => undefined,

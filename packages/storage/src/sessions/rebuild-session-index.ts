@@ -7,14 +7,13 @@ import { createAgentPayloadCodec, createBlobStore } from "../blobs";
 import { createLineLog, hasContent } from "../files";
 import { namesIn } from "../files/disk-names";
 import type { SessionStorePaths } from "../root";
-import { sessionOfLog } from "./session-files";
+import { isSessionUuid, sessionOfLog } from "./session-files";
 import { emptySessionIndex, type AgentSessionIndex, type StoredAgentSession } from "./session-index";
 import { indexRefusal, openSessionIndexFile } from "./session-index-file";
 import { readStoredMessage } from "./stored-message";
 
 /** A whole record within the text of a list: it begins and ends with a line that is indented like this. */
 const RECORD = /^ {4}\{$[^]*?^ {4}\}/gm;
-const SESSION_ID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/;
 
 /**
  * Makes a list that cannot be read again, so that no conversation stays locked away: every log is a session, known by
@@ -64,7 +63,7 @@ const idsIn = ({ sessions }: AgentSessionIndex) => new Set(sessions.map(({ id })
 /** Beside a list that can be read, only what bears the name of a session is one, and no copy of a person's. */
 function unlisted(list: AgentSessionIndex, logs: readonly string[]): string[] {
   const listed = idsIn(list);
-  return logs.filter((id) => SESSION_ID.test(id) && !listed.has(id));
+  return logs.filter((id) => isSessionUuid(id) && !listed.has(id));
 }
 
 const hasMessages =

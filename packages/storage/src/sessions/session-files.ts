@@ -20,6 +20,8 @@ export function companionPaths(paths: SessionStorePaths, sessionId: string, mess
   return [join(folder ?? paths.graphDir, name + GRAPH), join(folder ?? paths.harnessDir, name + HARNESS)];
 }
 
+export const isSessionUuid = (name: string): boolean => /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/.test(name);
+
 /** The session whose messages are in a file of this name. */
 export function sessionOfLog(fileName: string): string | undefined {
   const isLog = fileName.endsWith(LOG) && !fileName.endsWith(GRAPH) && !fileName.endsWith(HARNESS);

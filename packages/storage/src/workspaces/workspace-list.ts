@@ -23,6 +23,8 @@ interface WorkspaceListOptions {
   path: string;
   /** Some work on the disk must have been named by a list: a missing one is a lost one. */
   hasHistory(): boolean;
+  /** Once in each run, before anybody works there: what lies in the folder of a workspace comes to its place. */
+  settleFolder(workspace: AgentWorkspace): void;
   /** Brings the folder of a workspace up from an older version of the list. */
   migrateFolder(workspace: AgentWorkspace, fromVersion: number): void;
 }
@@ -42,6 +44,7 @@ export function createWorkspaceList(options: WorkspaceListOptions): WorkspaceLis
     initial: () => ({ version: VERSION, workspaces: [] }),
     parse: parseIndex,
   });
+  let areSettled = false;
   let cached: { index: AgentWorkspaceIndex; stamp: string | undefined } | undefined;
 
   function readIndex(): AgentWorkspaceIndex {
@@ -52,7 +55,12 @@ export function createWorkspaceList(options: WorkspaceListOptions): WorkspaceLis
       throw new Error(`工作区索引缺失，但历史数据仍存在，已阻止覆盖，请恢复索引: ${path}`);
     }
     cached = { index, stamp: fileStamp(path) };
-    if (index.version < VERSION && !isAway(path)) migrate(index);
+    if (isAway(path)) return index;
+    if (index.version < VERSION) migrate(index);
+    if (!areSettled) {
+      areSettled = true;
+      index.workspaces.forEach(options.settleFolder);
+    }
     return index;
   }
 

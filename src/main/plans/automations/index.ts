@@ -59,7 +59,8 @@ export interface AutomationsPorts {
     /** What a run under this preset would use; the workspace's default without one. */
     referenceFor(
       workspaceId: string | undefined,
-      preset?: { id?: string; reference?: PresetReference },
+      /** `isOfEarlierVersion`: it has called the preset by this id, which can be another one's now. */
+      preset?: { id?: string; reference?: PresetReference; isOfEarlierVersion?: true },
     ): PresetReference | undefined;
     rebindSession(sessionId: string, reference: PresetReference): void;
   };
@@ -99,6 +100,12 @@ export function createAutomations(ports: AutomationsPorts) {
     const channel = channelId ? ports.findChannel(channelId) : undefined;
     const reason = whyNotBound(automation, sessions.getSession(boundSessionId), channel, expected);
     if (reason) throw new Error(`目标会话绑定无效：${reason}`);
+  }
+
+  function withExactPreset(automation: Automation): Automation {
+    const { workspaceId, presetId: id, presetReference } = automation;
+    const reference = id && !presetReference && presets.referenceFor(workspaceId, { id, isOfEarlierVersion: true });
+    return reference ? { ...automation, presetId: reference.presetId, presetReference: reference } : automation;
   }
 
   const brokenOff: { automation: Automation; run: AutomationRun }[] = [];
@@ -348,7 +355,7 @@ export function createAutomations(ports: AutomationsPorts) {
       const edited = ({ id, name, editedAt }: Automation) => ({ id, name, updatedAt: editedAt });
       keepOwn(own.map(edited), foreign.map(edited));
       const known = new Set(own.map(({ id }) => id));
-      const newcomers = foreign.filter(({ id }) => !known.has(id));
+      const newcomers = foreign.filter(({ id }) => !known.has(id)).map(withExactPreset);
       if (newcomers.length === 0) return false;
       file.change((draft) => draft.automations.push(...newcomers.map((one) => ({ ...one, active: false }))));
       tellOfChange();
@@ -359,11 +366,9 @@ export function createAutomations(ports: AutomationsPorts) {
     /** For the presets: who uses them. */
     presetUsers: {
       listAutomations: (): readonly Automation[] => service().listAutomations(),
-      rebindAutomation(id: string, reference: PresetReference | null): Automation {
-        const automation = lazily.updateAutomation({
-          id,
-          ...(reference ? { presetReference: reference } : { presetId: "" }),
-        });
+      rebindAutomation(id: string, reference: PresetReference | null, options?: { inPassing: boolean }): Automation {
+        const preset = reference ? { presetReference: reference } : { presetId: "" };
+        const automation = lazily.updateAutomation({ id, ...preset }, options);
         if (!automation) throw new Error(`自动任务不存在: ${id}`);
         return automation;
       },

@@ -101,7 +101,8 @@ export function createAutomationService(ports: AutomationServicePorts) {
     );
   }
 
-  function updateAutomation(input: AutomationUpdate): Automation | undefined {
+  /** `inPassing`: the person has changed nothing. */
+  function updateAutomation(input: AutomationUpdate, { inPassing = false } = {}): Automation | undefined {
     const updated = change((draft) => {
       const automation = draft.automations.find(({ id }) => id === input.id);
       if (!automation) return undefined;
@@ -122,6 +123,7 @@ export function createAutomationService(ports: AutomationServicePorts) {
       reschedule(draft, automation, input);
       switchOnOrOff(draft, automation, input.active);
       if (!automation.channelId || !automation.workspaceId) automation.active = false;
+      if (inPassing) return automation;
       automation.updatedAt = Date.now();
       if (workOf(automation) !== workBefore) automation.editedAt = automation.updatedAt;
       return automation;

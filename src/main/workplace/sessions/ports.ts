@@ -11,7 +11,10 @@ export interface SessionsPorts {
   locks: Pick<SessionLocks, "isRunning" | "keepsProcesses" | "otherWorkIn" | "hold" | "release">;
   windows: Pick<PageMessages, "sendToAll">;
   dialogs: Pick<Dialogs, "openFiles" | "saveFile">;
-  presets(): Pick<Presets, "policyOf" | "referenceOf" | "bindingForNewSession" | "modelForNewSession" | "takeAlong">;
+  presets(): Pick<
+    Presets,
+    "policyOf" | "referenceOf" | "presentIdOf" | "bindingForNewSession" | "modelForNewSession" | "takeAlong"
+  >;
   attachments: Pick<Attachments, "backUp" | "read">;
   /** The one that the person has chosen for new sessions. */
   preferredRuntime(): AgentRuntime;

@@ -9,7 +9,6 @@ import type { NewSession, SessionPatch, StoredAgentSession, UpdateOptions } from
 import type { Folders } from "./folders";
 import { takesSessions } from "./log-files";
 import type { SessionsPorts } from "./ports";
-import { wantedLayoutOf } from "./projects/manifest";
 import { patchedRecord, permissionCapOf } from "./record-rules";
 import type { Workspaces } from "./workspaces";
 
@@ -148,6 +147,6 @@ export function createRecords(ports: SessionsPorts, parts: RecordParts) {
 }
 
 /** The sessions of a project that cannot be written lie with the application. */
-const layoutIn = (rootPath: string) => (takesSessions(rootPath) ? wantedLayoutOf(rootPath) : "managed");
+const layoutIn = (rootPath: string) => (takesSessions(rootPath) ? "project" : "managed");
 
 const missingSession = (id: unknown) => new Error(`Agent 会话不存在: ${String(id)}`);

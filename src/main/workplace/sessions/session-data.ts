@@ -56,6 +56,8 @@ export function createSessionData({ layout, folders, logFiles, workspaces, remov
     { kind: " Pi session 文件", onMove: "runtime", at: logFiles.runtimeFolderOf },
     { kind: " session 工作目录", onMove: "work", at: storageDirOf, packedAs: (id) => `sessions/workspace-data/${id}` },
     { kind: " session 工作目录", onMove: "work", at: centralStorageDirOf },
+    // Earlier versions had it there, and a link leads on.
+    { kind: "旧的 session 工作目录", onMove: "runtime", at: (place) => entryIn(runtimeDirOf(place), ".", place.id) },
     {
       kind: "用户附件备份",
       onMove: "stays",
@@ -102,7 +104,11 @@ export function createSessionData({ layout, folders, logFiles, workspaces, remov
 
   /** A project's session has this one when the project could not be written. */
   function centralStorageDirOf(place: SessionPlace): string | undefined {
-    return entryIn(folders.storageOf(folders.workspaceOf(place)).runtimeDir, "sessions", place.id);
+    return entryIn(runtimeDirOf(place), "sessions", place.id);
+  }
+
+  function runtimeDirOf(place: SessionPlace): string {
+    return folders.storageOf(folders.workspaceOf(place)).runtimeDir;
   }
 
   /** A change of layout that met a conflict has left files in both, and a deletion that was cut off knows neither. */

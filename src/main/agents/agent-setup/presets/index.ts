@@ -3,6 +3,7 @@
  * (`shared/presets/fields.ts`) for editor, imports, agents and summaries. An agent gets preset tools only when the
  * person's own message asks for them; what it wants to change waits for their "确认".
  */
+import { join } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
 import type { RunInitiator } from "@riziro/shared/messages";
@@ -66,6 +67,8 @@ interface PresetsFeature extends Presets {
   choose: PresetBindings["choose"];
   /** Brings over what earlier versions have left. Only the first call does something. */
   ensurePresetSystemReady(): PresetMigrationReport;
+  /** `unpacked` is the workspace's folder in a package. */
+  renewPacked(workspaceSlug: string, unpacked: string): Promise<void>;
   /** Takes in the global presets of another computer that are not here yet. */
   merge(packed: unknown, context: Pick<MergeContext, "renamedSlugs" | "keepOwn">): boolean;
 }
@@ -80,7 +83,7 @@ export function createPresets(ports: PresetsPorts): PresetsFeature {
   const editing = createPresetEditing({ catalog, references, bindings, enablement, rebinding });
   const transfer = createPresetTransfer({ ...catalog, ...editing }, ports);
   const agent = createAgentPresetTools({ ...ports, presetsChanged, catalog, bindings, enablement, editing });
-  const ensurePresetSystemReady = createPresetMigration({
+  const { renew, ...migration } = createPresetMigration({
     sessions,
     automations,
     reportPath: ports.migrationReportPath,
@@ -142,7 +145,14 @@ export function createPresets(ports: PresetsPorts): PresetsFeature {
       listAll(slugOf(sessions.getSession(sessionId) ?? {})).some((preset) => preset.id === id),
     usableIn: (slug) => listAll(slug).filter(isUsable),
     choose: bindings.choose,
-    ensurePresetSystemReady,
+    ...migration,
+    async renewPacked(slug, unpacked) {
+      migration.ensurePresetSystemReady();
+      // Whoever brings files of the present form would hide those that still stand in the one of an earlier version.
+      const { read, write } = catalog.workspaces;
+      if (read(slug).isLegacy) await write(slug, "导入", () => ({}));
+      await renew(slug, join(unpacked, "config"));
+    },
     merge(packed, context) {
       const isNew = catalog.global.merge(packed, context);
       if (isNew) presetsChanged();

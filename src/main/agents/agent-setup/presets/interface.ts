@@ -42,6 +42,8 @@ export interface Presets {
   ): { presetReference: PresetReference; preset: Readonly<AgentPreset> };
   /** What can be asked for there. */
   choicesForChild(workspaceSlug: string | undefined): { name: string; presetReference: PresetReference }[];
+  /** Of a preset that an earlier version has only called by its id in the workspace: the one that it has there now. */
+  presentIdOf(workspaceSlug: string, presetId: string): string;
   /** The preset that a run of the session would use. */
   referenceOf(session: PresetHolder): PresetReference | undefined;
   /**

@@ -116,6 +116,8 @@ export function migrateLegacyPresets(
 
 function isUneditedBuiltin(entry: Entry, workspaceSlug: string): boolean {
   const builtin = BUILTIN_AGENT_PRESETS.find(({ id }) => id === entry.id);
+  // Each version has texts of its own. A preset that nobody has edited tells of no time.
+  if (builtin && entry.updatedAt === 0) return true;
   const contentOf = (preset: AgentPreset) => JSON.stringify(toPresetDraft(preset));
   return (
     builtin !== undefined && contentOf(presetFrom(entry, { scope: "workspace", workspaceSlug })) === contentOf(builtin)

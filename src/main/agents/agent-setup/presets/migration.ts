@@ -1,14 +1,16 @@
 /** Once, the presets of earlier versions are brought into the form of this one, and sessions name theirs exactly. */
 import { existsSync, readFileSync } from "node:fs";
+import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { atomicWriteFileSync, createJsonDocument, ensureFolder } from "@riziro/storage/files";
+import { atomicWriteFile, atomicWriteFileSync, createJsonDocument, ensureFolder } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import type { PresetReference } from "@riziro/shared/presets";
 import type { Sessions } from "../../../workplace/sessions";
 import { migrateLegacyPresets, referenceById, type LegacyDiagnostic } from "./legacy-presets";
 import type { AutomationsPort } from "./rebinding";
 import type { PresetUser } from "./references";
-import { LEGACY_FILE } from "./workspace-files";
+import { CONFIG_FILE, LEGACY_FILE } from "./workspace-files";
+import { createPresetFileStore } from "./workspace-store";
 
 const VERSION = 3;
 
@@ -31,13 +33,67 @@ interface MigrationPorts {
 }
 
 /** What failed is tried again at the next start, not in each turn. */
-export function createPresetMigration(ports: MigrationPorts): () => PresetMigrationReport {
+export function createPresetMigration(ports: MigrationPorts) {
+  const file = openReport(ports.reportPath);
   let report: PresetMigrationReport | undefined;
-  return () => {
-    if (!report) prepareFolders(ports);
-    return (report ??= runPresetMigration(ports));
+  return {
+    ensurePresetSystemReady(): PresetMigrationReport {
+      if (!report) prepareFolders(ports);
+      return (report ??= runPresetMigration(file, ports));
+    },
+
+    /** A preset that an earlier version has called so, with nothing else to tell which one it meant. */
+    presentIdOf: (slug: string, id: string): string => newIdIn(file.read().value.remappedIds, slug, id) ?? id,
+
+    /**
+     * A package of an earlier version brings the presets of a workspace in the form that they had there. They get that of
+     * this one before they join those that are here.
+     */
+    async renew(slug: string, packedConfigDir: string): Promise<void> {
+      const path = join(packedConfigDir, LEGACY_FILE);
+      const folder = join(packedConfigDir, "presets");
+      if (!existsSync(path) || existsSync(join(folder, CONFIG_FILE))) return;
+      const known = file.read().value;
+      const remappedIds = known.remappedIds ?? [];
+      const former = JSON.parse((await readFile(path, "utf8")).trim()) as Record<string, unknown>;
+      const migrated = migrateLegacyPresets(
+        former,
+        slug,
+        () => {},
+        (id) => newIdIn(remappedIds, slug, id),
+      );
+      if (!migrated) return;
+      const news = remapped(slug, migrated.newIds).filter(({ oldId }) => !newIdIn(remappedIds, slug, oldId));
+      if (news.length > 0) {
+        const next = { ...known, remappedIds: [...remappedIds, ...news] };
+        file.write(next);
+        if (report) report = { ...report, remappedIds: next.remappedIds };
+      }
+      await atomicWriteFile(path, JSON.stringify(migrated.document));
+      ensureFolder(folder);
+      await createPresetFileStore(() => packedConfigDir).write(slug, "导入", () => ({}));
+      await rm(path);
+    },
   };
 }
+
+type Remapped = PresetMigrationReport["remappedIds"];
+
+const newIdIn = (known: Remapped | undefined, slug: string, id: string) =>
+  known?.find(({ workspaceSlug, oldId }) => workspaceSlug === slug && oldId === id)?.newId;
+
+const remapped = (workspaceSlug: string, newIds: ReadonlyMap<string, string>): Remapped =>
+  Array.from(newIds, ([oldId, newId]) => ({ workspaceSlug, oldId, newId, reason: "builtin-conflict" }));
+
+const openReport = (path: string) =>
+  createJsonDocument<Partial<PresetMigrationReport>>({
+    path,
+    initial: () => ({}),
+    parse(stored) {
+      if (!isRecord(stored)) throw new Error("no report");
+      return stored;
+    },
+  });
 
 /** Earlier versions made no folder for presets, and without it none can be stored. */
 function prepareFolders({ sessions }: MigrationPorts): void {
@@ -51,15 +107,10 @@ function prepareFolders({ sessions }: MigrationPorts): void {
   }
 }
 
-function runPresetMigration({ reportPath, sessions, automations }: MigrationPorts): PresetMigrationReport {
-  const file = createJsonDocument<Partial<PresetMigrationReport>>({
-    path: reportPath,
-    initial: () => ({}),
-    parse(stored) {
-      if (!isRecord(stored)) throw new Error("no report");
-      return stored;
-    },
-  });
+function runPresetMigration(
+  file: ReturnType<typeof openReport>,
+  { sessions, automations }: MigrationPorts,
+): PresetMigrationReport {
   const earlier = file.read().value;
   if (earlier.version === VERSION && earlier.status === "completed") return earlier as PresetMigrationReport;
 
@@ -77,8 +128,7 @@ function runPresetMigration({ reportPath, sessions, automations }: MigrationPort
   };
   const workspaces = sessions.listWorkspaces();
   const failedSlugs = new Set<string>();
-  const newIdOf = (slug: string, id: string) =>
-    report.remappedIds.find(({ workspaceSlug, oldId }) => workspaceSlug === slug && oldId === id)?.newId;
+  const newIdOf = (slug: string, id: string) => newIdIn(report.remappedIds, slug, id);
 
   for (const { slug, rootPath } of workspaces) {
     const path = join(sessions.workspaceConfigDir(slug) ?? "", LEGACY_FILE);
@@ -89,11 +139,9 @@ function runPresetMigration({ reportPath, sessions, automations }: MigrationPort
       const former = JSON.parse(content.toString().trim()) as Record<string, unknown>;
       const migrated = migrateLegacyPresets(former, slug, note, (id) => newIdOf(slug, id));
       if (!migrated) continue;
-      const remapped = [...migrated.newIds].filter(([oldId]) => !newIdOf(slug, oldId));
-      if (remapped.length > 0) {
-        for (const [oldId, newId] of remapped) {
-          report.remappedIds.push({ workspaceSlug: slug, oldId, newId, reason: "builtin-conflict" });
-        }
+      const news = remapped(slug, migrated.newIds).filter(({ oldId }) => !newIdOf(slug, oldId));
+      if (news.length > 0) {
+        report.remappedIds.push(...news);
         // Once the old ids are gone from the workspace's file, nothing else tells which preset a session means.
         file.write(report);
       }
@@ -129,7 +177,9 @@ function runPresetMigration({ reportPath, sessions, automations }: MigrationPort
   bind(sessions.listSessions(true), (id, presetReference) =>
     sessions.updateSession(id, { presetId: presetReference.presetId, presetReference }, { inPassing: true }),
   );
-  bind(automations.listAutomations(), automations.rebindAutomation);
+  bind(automations.listAutomations(), (id, presetReference) =>
+    automations.rebindAutomation(id, presetReference, { inPassing: true }),
+  );
 
   if (report.failures.length === 0) {
     report.status = "completed";

@@ -10,7 +10,11 @@ import { isSamePreset, withBlockers, type PresetUser, type ReferenceReports } fr
 export interface AutomationsPort {
   listAutomations(): readonly PresetUser[];
   /** With null it follows the default of its workspace. Throws when there is no such automation. */
-  rebindAutomation(automationId: string, reference: PresetReference | null): Automation;
+  rebindAutomation(
+    automationId: string,
+    reference: PresetReference | null,
+    options?: { inPassing: boolean },
+  ): Automation;
 }
 
 interface RebindingParts {

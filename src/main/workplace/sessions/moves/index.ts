@@ -11,7 +11,6 @@ import type { SessionPlace, StoredAgentSession } from "../interface";
 import type { WithSessionLock } from "../../session-locks";
 import { projectPath } from "../log-files";
 import type { SessionsPorts } from "../ports";
-import { wantedLayoutOf } from "../projects/manifest";
 import { withoutRuntime } from "../record-rules";
 import type { Records } from "../records";
 import type { Workspaces } from "../workspaces";
@@ -131,7 +130,7 @@ export function createMoves({ layout, presets }: SessionsPorts, parts: MoveParts
       if (!target) throw new Error(`目标工作区不存在: ${workspaceId}`);
       if (target.degradedFromProject) throw new WorkspaceRootMissingError(target.name);
       if (target.rootPath) projectPath(target.rootPath, "sessions");
-      const storageLayout = target.rootPath ? wantedLayoutOf(target.rootPath) : "managed";
+      const storageLayout = target.rootPath ? ("project" as const) : ("managed" as const);
       const parent = session.sourceDelegationId && records.get(session.parentSessionId ?? "");
       if (parent && parent.workspaceId !== workspaceId) throw new Error("委派子会话不能单独迁移，请迁移其父会话");
 

@@ -136,12 +136,16 @@ export const ownHistoryOf = (held: HeldSession): Partial<StoredAgentSession> => 
 
 /** The session's own preset, unless that allows more than a new session would get. */
 export function presetOf(
-  { presetId }: HeldSession,
-  presets: Pick<ReturnType<SessionsPorts["presets"]>, "bindingForNewSession">,
+  { presetId, presetReference }: HeldSession,
+  presets: Pick<ReturnType<SessionsPorts["presets"]>, "bindingForNewSession" | "presentIdOf">,
   workspaceSlug: string,
 ) {
   const usual = presets.bindingForNewSession(workspaceSlug, undefined);
-  const own = presets.bindingForNewSession(workspaceSlug, typeof presetId === "string" ? presetId : undefined);
+  const given = typeof presetId === "string" ? presetId : undefined;
+  const own = presets.bindingForNewSession(
+    workspaceSlug,
+    given && !presetReference ? presets.presentIdOf(workspaceSlug, given) : given,
+  );
   const usualMode = usual && knownPermissionMode(usual.permissionMode);
   const isTame = own?.permissionMode && stricterPermissionMode(own.permissionMode, usualMode) === own.permissionMode;
   return isTame ? own : usual;

@@ -1,17 +1,17 @@
-/** A project's sessions follow its manifest: into the project, or with `sessionLayout` 1 back to the application. */
+/** Sessions of a project that still lie with the application move into it: earlier versions kept them there. */
 import { existsSync } from "node:fs";
-import { copyFile, mkdir, rm } from "node:fs/promises";
+import { copyFile, mkdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { blobHashesIn, copyBlobs } from "@riziro/storage/blobs";
 import { flushAll } from "@riziro/storage/files";
 import type { ConfigLayout } from "@riziro/storage/root";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import type { StoredAgentSession } from "../interface";
-import { projectPath, takesSessions, type LogFiles } from "../log-files";
+import { takesSessions, type LogFiles } from "../log-files";
 import type { Moves } from "../moves";
 import type { Records } from "../records";
 import { projectDocument } from "./held-sessions";
-import { LAYOUT_NUMBERS, markProjectSessionLayout, readProjectManifest, wantedLayoutOf, whyReadOnly } from "./manifest";
+import { markProjectSessionLayout, PROJECT_LAYOUT, readProjectManifest, whyReadOnly } from "./manifest";
 
 const LAYOUT_RECORD = "layout.json";
 const COMPONENTS = ["messages", "graph", "harness"];
@@ -39,8 +39,8 @@ export function createLayoutMigration({ layout, logFiles, records, moves }: Migr
     }
   }
 
-  async function migrate(session: StoredAgentSession, storageLayout: "managed" | "project"): Promise<void> {
-    const [sources, targets] = [session, { ...session, storageLayout }].map((place) => [
+  async function migrate(session: StoredAgentSession): Promise<void> {
+    const [sources, targets] = [session, { ...session, storageLayout: "project" as const }].map((place) => [
       logFiles.logOf(place),
       ...logFiles.companionsOf(place),
     ]) as [string[], string[]];
@@ -53,20 +53,19 @@ export function createLayoutMigration({ layout, logFiles, records, moves }: Migr
     });
     if (conflicts.length > 0) throw new Error(`布局冲突（${conflicts.join("/")}）`);
     await (backup ??= backUpLists());
-    await moves.changeLayout(session.id, storageLayout);
+    await moves.changeLayout(session.id, "project");
   }
 
   /** Answers the sessions that stay where they are for now, each with the reason. The next start tries again. */
   return async function settleLayout({ id, rootPath }: AgentWorkspace): Promise<string[]> {
     const root = rootPath!;
     if (whyReadOnly(readProjectManifest(root)) || !takesSessions(root)) return [];
-    const wanted = wantedLayoutOf(root);
     const own = () => records.list(true).filter(({ workspaceId }) => workspaceId === id);
     const sessionIds: string[] = [];
     const skipped: string[] = [];
-    for (const session of own().filter(({ storageLayout = "managed" }) => storageLayout !== wanted)) {
+    for (const session of own().filter(({ storageLayout = "managed" }) => storageLayout === "managed")) {
       try {
-        await migrate(session, wanted);
+        await migrate(session);
         sessionIds.push(session.id);
       } catch (error) {
         console.warn(`[Agent 会话] 迁移项目会话布局失败 (${session.id}):`, error);
@@ -74,23 +73,17 @@ export function createLayoutMigration({ layout, logFiles, records, moves }: Migr
       }
     }
     if (sessionIds.length > 0) {
-      const what = wanted === "project" ? "迁移完成" : "已回滚";
-      console.info(`[Agent 会话] 项目会话布局${what}: ${sessionIds.length} 个会话`);
+      console.info(`[Agent 会话] 项目会话布局迁移完成: ${sessionIds.length} 个会话`);
     }
 
-    if (wanted === "managed") {
-      for (const ending of ["", ".bak"])
-        await rm(projectPath(root, "sessions", LAYOUT_RECORD + ending), { force: true });
-      return skipped;
-    }
     const record = projectDocument(root, [LAYOUT_RECORD]);
-    if (skipped.length > 0 || record.read().value.version === LAYOUT_NUMBERS.project) return skipped;
+    if (skipped.length > 0 || record.read().value.version === PROJECT_LAYOUT) return skipped;
     // A log that came here by other ways may still have its long texts with the application.
     for (const session of own()) {
       await copyBlobs(await blobHashesIn(logFiles.logOf(session)), layout.blobsDir, logFiles.blobsOf(session));
     }
-    record.write({ version: LAYOUT_NUMBERS.project, migratedAt: Date.now(), sessionIds });
-    markProjectSessionLayout(root, LAYOUT_NUMBERS.project);
+    record.write({ version: PROJECT_LAYOUT, migratedAt: Date.now(), sessionIds });
+    markProjectSessionLayout(root);
     return skipped;
   };
 }

@@ -16,8 +16,8 @@ const FILE = "riziro.json";
 const SHARED_FILE_MODE = 0o644;
 export const LARGEST_SHARED_FILE = 2 ** 20;
 
-/** Where a project's sessions lie, as the manifest's `sessionLayout` says it. */
-export const LAYOUT_NUMBERS = { managed: 1, project: 2 } as const;
+/** The manifest's `sessionLayout`: all sessions lie in the project. With 1, an earlier version kept some elsewhere. */
+export const PROJECT_LAYOUT = 2;
 
 export function readProjectManifest(root: string): ProjectManifest | undefined {
   const path = join(root, PROJECT_FOLDER, FILE);
@@ -59,27 +59,18 @@ export function completeManifest(root: string, old: ProjectManifest | undefined,
     name: textIn(old?.name) ?? name,
     createdAt: textIn(old?.createdAt) ?? new Date().toISOString(),
     riziroVersion: textIn(old?.riziroVersion) ?? version,
-    ...(!old && { sessionLayout: LAYOUT_NUMBERS.project }),
+    ...(!old && { sessionLayout: PROJECT_LAYOUT }),
   };
   if (JSON.stringify(manifest) !== JSON.stringify(old)) write(root, manifest);
 }
 
-export function markProjectSessionLayout(root: string, sessionLayout: number): void {
+export function markProjectSessionLayout(root: string): void {
   const manifest = readProjectManifest(root);
-  if (!manifest || manifest.sessionLayout === sessionLayout || whyReadOnly(manifest)) return;
+  if (!manifest || manifest.sessionLayout === PROJECT_LAYOUT || whyReadOnly(manifest)) return;
   try {
-    write(root, { ...manifest, sessionLayout });
+    write(root, { ...manifest, sessionLayout: PROJECT_LAYOUT });
   } catch (error) {
     console.warn(`[Agent 工作区] 写入项目会话布局标记失败 (${root}):`, error);
-  }
-}
-
-/** Sessions lie in their project, unless its manifest asks for the application's folder. */
-export function wantedLayoutOf(root: string): keyof typeof LAYOUT_NUMBERS {
-  try {
-    return readProjectManifest(root)?.sessionLayout === LAYOUT_NUMBERS.managed ? "managed" : "project";
-  } catch {
-    return "project"; // a merge conflict in the manifest does not stop the work
   }
 }
 

@@ -16,6 +16,7 @@ export function createWorkspaces({ layout, windows }: SessionsPorts) {
   const list = createWorkspaceList({
     path: layout.agentWorkspacesIndexPath,
     hasHistory: () => folders.slugs().some((slug) => folders.sessionIdsIn(slug).length > 0),
+    settleFolder: ({ slug }) => folders.settle(slug),
     migrateFolder({ slug }, fromVersion) {
       if (fromVersion < 2) folders.enableSkillCreator(slug);
     },

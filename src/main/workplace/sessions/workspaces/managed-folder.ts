@@ -7,6 +7,7 @@ import { atomicWriteFileSync, ensureFolder } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
+import { earlierSessionsIn, takeInEarlierFolders } from "./earlier-folders";
 
 export function createManagedFolders(root: string) {
   const pathOf = (slug: string) => join(root, assertSafePathSegment(slug, "workspaceSlug"));
@@ -33,7 +34,11 @@ export function createManagedFolders(root: string) {
 
   return {
     slugs: () => foldersIn(root),
-    sessionIdsIn: (slug: string) => foldersIn(join(root, slug, "sessions")),
+    sessionIdsIn: (slug: string) => [
+      ...foldersIn(join(root, slug, "sessions")),
+      ...earlierSessionsIn(join(root, slug)),
+    ],
+    settle: (slug: string): void => takeInEarlierFolders(pathOf(slug)),
     assertOwnFolder,
     noteIn,
     note(workspace: AgentWorkspace): void {
