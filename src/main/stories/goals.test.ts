@@ -22,7 +22,9 @@ test.runIf(process.platform === "linux")(
     const { sessionId } = host;
     try {
       const counts = { iteration: 2, consecutiveFailures: 0, startedAt: 1, updatedAt: 2 };
-      const early = { status: "paused", ...counts, limits: { maxConsecutiveFailures: 3 } };
+      const { id: blockedTodoId } = await host.page.call("planning:create-todo", { title: "目标受阻：写一份说明" });
+      const rest = { ...counts, limits: { maxConsecutiveFailures: 3 }, lastSummary: "缺一个数字", blockedTodoId };
+      const early = { status: "blocked", ...rest };
       const folder = (name: string) => join(process.env["XDG_CONFIG_HOME"] || join(homedir(), ".config"), name);
       for (const [name, ofSession] of [
         ["Riziro", sessionId],
@@ -32,7 +34,14 @@ test.runIf(process.platform === "linux")(
         mkdirSync(folder(name), { recursive: true });
         writeFileSync(join(folder(name), "goals.json"), JSON.stringify({ version: 2, goals, history: [] }));
       }
-      expect(await host.page.call("agent:goal-list")).toMatchObject([{ id: "Riziro", sessionId, status: "paused" }]);
+      expect(await host.page.call("agent:goal-list")).toMatchObject([{ id: "Riziro", sessionId, status: "blocked" }]);
+
+      // That version has told of it, and has made a todo.
+      await host.page.call("agent:goal-update", sessionId, { goal: "写一份短的说明" });
+      expect(JSON.stringify(await host.log())).not.toContain("缺一个数字");
+      await host.page.call("agent:goal-clear", sessionId);
+      const todos = await host.page.call("planning:list-todos");
+      expect(todos).toMatchObject([{ id: blockedTodoId, status: "completed" }]);
     } finally {
       await host.end();
     }

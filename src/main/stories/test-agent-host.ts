@@ -95,6 +95,8 @@ export interface AgentHostOptions {
   /** Some names tell their window, as "riziro-64k" does. */
   model?: string;
   answer?: ModelProviderOptions["answer"];
+  /** Puts what others have left into the host's folder, before its first start. */
+  moveIn?(root: string): void;
   /** Each start has a new one. Without it a key that lies beside the data guards its secrets. */
   hasKeychain?: true;
 }
@@ -107,6 +109,7 @@ export async function startAgentHost(runtime: AgentRuntime, options: AgentHostOp
   const { parent = tmpdir(), model = MODEL, answer, hasKeychain } = options;
   const folder = mkdtempSync(join(parent, "riziro-agent-"));
   const root = join(folder, "root");
+  options.moveIn?.(root);
   const provider = await startModelProvider({
     key: KEY,
     answer,

@@ -36,6 +36,8 @@ export interface AgentGoal {
   history?: GoalTurnRecord[];
   lastSummary?: string;
   lastEvidence?: string[];
+  /** The todo that an earlier version has made for it. Today its id follows from the goal's. */
+  blockedTodoId?: string;
 }
 
 /** An absent limit means none. */

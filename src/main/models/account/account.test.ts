@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
@@ -27,7 +27,13 @@ async function start() {
   const layout = layoutOf(root);
   const http = createHttpClient({ proxyUrl: async () => undefined, userAgent: "Riziro/test" });
   const { secureStorage } = createMemoryDesktop();
-  const secrets = createSecretBox({ secureStorage, installationSecretPath: layout.installationSecretPath });
+  // The keychains of the systems begin with a mark of their version.
+  const keychain = {
+    ...secureStorage,
+    encrypt: (text: string) => Buffer.concat([Buffer.from("v10"), secureStorage.encrypt(text)]),
+    decrypt: (bytes: Uint8Array) => secureStorage.decrypt(bytes.subarray(3)),
+  };
+  const secrets = createSecretBox({ secureStorage: keychain, installationSecretPath: layout.installationSecretPath });
   const end: (() => unknown)[] = [];
 
   /** As after each start of the program. */
@@ -66,11 +72,11 @@ async function start() {
     vi.restoreAllMocks();
   });
   const heard = (part: string) => service.requests.filter(({ path }) => path.includes(part));
-  return { service, models, http, layout, open, heard, said };
+  return { service, models, http, layout, open, heard, said, keychain };
 }
 
 test("a token is renewed once for everybody who waits, and counts although the disk refuses it", async () => {
-  const { service, layout, open, heard } = await start();
+  const { service, layout, open, heard, keychain } = await start();
   service.lifetimeMs = 1000;
   const { account, signIn } = await open();
   await signIn();
@@ -92,6 +98,15 @@ test("a token is renewed once for everybody who waits, and counts although the d
   const next = await open();
   expect(await next.account.session()).toEqual(sessions[0]);
   expect(heard("/auth/refresh")).toHaveLength(1);
+
+  // The first versions kept what the keychain had given them, byte for byte.
+  const text = readFileSync(layout.accountTokensPath, "utf8");
+  const bare = Buffer.from(text.slice(text.indexOf(":") + 1), "base64");
+  expect(keychain.decrypt(bare)).toContain("refresh-");
+  writeFileSync(layout.accountTokensPath, bare);
+  await next.account.close();
+  expect(await (await open()).account.session()).toEqual(sessions[0]);
+  expect(readFileSync(layout.accountTokensPath, "utf8")).toMatch(/^riziross1:/);
 });
 
 test.each([-2, 2])("a service whose clock is %i hours ahead gives sessions that last", async (hours) => {

@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { atomicWriteFileSync, createJsonDocument, diskReason, errorCode } from "@riziro/storage/files";
-import { KeychainWaiting, type SecretBox } from "@riziro/storage/secrets";
+import { isEncryptedToken, KeychainWaiting, type SecretBox } from "@riziro/storage/secrets";
 import * as z from "zod";
 
 const sessionSchema = z.object({
@@ -61,12 +61,16 @@ export function keepSessions({ baseUrl, paths, secrets }: Ports): SessionKeeping
   function load(): Held | undefined {
     if (held) return held;
     try {
-      const text = readFileSync(path, "utf8").trim();
+      const bytes = readFileSync(path);
+      const text = bytes.toString().trim();
       const isPlain = text.startsWith("{");
-      const stored = text && (JSON.parse(isPlain ? text : secrets.decryptToken(text)) as object);
+      // The first versions stored what the keychain had given them, byte for byte.
+      const isBare = !isPlain && text !== "" && !isEncryptedToken(text);
+      const sealed = isBare ? bytes.toString("base64") : text;
+      const stored = text && (JSON.parse(isPlain ? text : secrets.decryptToken(sealed)) as object);
       held = { servers: serverList.read().value, sessions: readSessions(stored) };
-      if (isPlain && Object.keys(held.sessions).length > 0) {
-        console.info("[认证] 检测到旧明文 token 文件，将自动迁移到 AES-GCM 加密存储");
+      if (Object.keys(held.sessions).length > 0 && (isPlain || isBare)) {
+        if (isPlain) console.info("[认证] 检测到旧明文 token 文件，将自动迁移到 AES-GCM 加密存储");
         write(held);
       }
     } catch (error) {

@@ -97,6 +97,7 @@ const storedGoal = z.object({
   history: z.array(turnRecord).optional(),
   lastSummary: text.optional(),
   lastEvidence: z.array(text).optional(),
+  blockedTodoId: text.optional(),
 } satisfies EveryField<AgentGoal>);
 
 interface GoalsDocument {

@@ -136,6 +136,7 @@ export function createGoals(ports: GoalsPorts) {
     const newcomers = live.filter(({ id, sessionId }) => !known.has(id) && sessions.getSession(sessionId));
     const ended = archived.filter(({ id }) => !known.has(id));
     own.restore(newcomers);
+    for (const { sessionId } of newcomers) records.skip(own.get(sessionId)!);
     if (newcomers.length > 0) file().saveLive(own.list());
     for (const goal of ended) file().archive(goal);
     return newcomers.length + ended.length > 0;

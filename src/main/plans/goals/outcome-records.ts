@@ -14,7 +14,7 @@ interface OutcomePorts {
 const TOLD: readonly GoalStatus[] = ["completed", "blocked", "failed", "budget_limited", "stopped"];
 
 const isCleared = ({ reasonCode }: AgentGoal) => reasonCode === "cleared";
-const todoOf = ({ id }: AgentGoal) => `goal-${id}`;
+const todoOf = ({ id, blockedTodoId = `goal-${id}` }: AgentGoal) => blockedTodoId;
 /** The same for all that is said of a goal until its status changes. */
 const outcomeKeyOf = ({ id, lifecycle }: AgentGoal) => `${id}:${lifecycle.at(-1)?.revision ?? 0}`;
 

@@ -11,6 +11,7 @@ import type { PageMessages } from "@riziro/desktop";
 import { assertWorkspaceThere, type WorkspaceStorage } from "@riziro/storage/workspaces";
 import { createMemoryArchiveSearcher, type MemoryArchiveSearcher, type MemoryFolders } from "./archive/searcher";
 import { findBacklinks, resolveWikilink } from "./archive/wiki-links";
+import { takeInEarlierNotes } from "./earlier-notes";
 import { createGlobalMemory } from "./global";
 import { createArchiveTool, createGlobalMemoryTools } from "./tools";
 import { memoryFoldersOf, registerWorkspaceMemoryHandlers } from "./workspace-memory";
@@ -26,8 +27,13 @@ interface MemoryPorts {
 /** An index takes as much memory as the notes it covers. */
 const KEPT_INDEXES = 4;
 
-export function createMemory({ globalMemoryDirectory, storageOf }: MemoryPorts) {
+export function createMemory({ globalMemoryDirectory, ...ports }: MemoryPorts) {
   const global = createGlobalMemory(globalMemoryDirectory);
+  function storageOf(slug: string): WorkspaceStorage {
+    const storage = ports.storageOf(slug);
+    takeInEarlierNotes(storage);
+    return storage;
+  }
   const foldersOf = (slug: string) => memoryFoldersOf(storageOf(slug));
 
   /** The latest used last. */

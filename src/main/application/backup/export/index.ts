@@ -1,7 +1,9 @@
 /** Writes what the person has chosen into one file, while everything goes on. */
+import { lstatSync } from "node:fs";
 import { access, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isWithin, realpathSync } from "@riziro/storage/files";
+import { isSessionUuid } from "@riziro/storage/sessions";
 import { hasSkillText } from "@riziro/storage/skills";
 import type {
   AgentWorkspace,
@@ -223,7 +225,11 @@ function skillSources(
 
 function workspaceSources({ sessions }: BackupPorts, workspace: AgentWorkspace): Source[] {
   const storage = sessions.storageOf(workspace);
-  return workspaceParts(storage, workspace.slug, namesInFolder(storage.configDir));
+  // Where an earlier version had a session's folder a link leads to it, and the folder goes with the session.
+  const isFormerPlace = (name: string) =>
+    isSessionUuid(name) && lstatSync(join(storage.configDir, name)).isSymbolicLink();
+  const names = namesInFolder(storage.configDir).filter((name) => !isFormerPlace(name));
+  return workspaceParts(storage, workspace.slug, names);
 }
 
 async function packWorkspaceDocuments(

@@ -3,7 +3,7 @@ import { randomBytes, randomUUID } from "node:crypto";
 import { hostname } from "node:os";
 import { hashOfSecret, hasHash } from "@riziro/desktop/network";
 import { createJsonDocument } from "@riziro/storage/files";
-import { foreignName } from "@riziro/shared";
+import { foreignName, isRecord } from "@riziro/shared";
 import type { PublicEndpoint, RemoteBinding } from "@riziro/shared/messages";
 import type { PairedPhone } from "@riziro/shared/phone";
 import * as z from "zod";
@@ -11,21 +11,24 @@ import * as z from "zod";
 const INVALID = "设备身份文件无效";
 const DEFAULT_PHONE_NAME = "Kelvo";
 
-const storedIdentity = z.object({
+const storedBinding = z.object({
+  id: z.string(),
+  name: z.string(),
+  createdAt: z.number(),
+  credentialHash: z.string().regex(/^[\da-f]{64}$/),
+});
+
+const storedIdentity = z.looseObject({
   deviceId: z.string().min(1),
   deviceName: z.string().default(""),
-  bindings: z.array(
-    z.object({
-      id: z.string(),
-      name: z.string(),
-      createdAt: z.number(),
-      credentialHash: z.string().regex(/^[\da-f]{64}$/),
-    }),
-  ),
+  /** Those of earlier versions cannot be checked. They stay in the file, and such a phone has to be paired again. */
+  bindings: z.array(z.unknown()),
   /** The address at which the person's router leads here. */
-  publicEndpoint: z.object({ host: z.string(), port: z.number() }).optional(),
+  publicEndpoint: z.object({ host: z.string(), port: z.number() }).optional().catch(undefined),
 });
 type StoredIdentity = z.infer<typeof storedIdentity>;
+
+const phonesIn = ({ bindings }: StoredIdentity) => bindings.flatMap((one) => storedBinding.safeParse(one).data ?? []);
 
 export type Identity = ReturnType<typeof openIdentity>;
 
@@ -66,7 +69,7 @@ export function openIdentity(path: string) {
       store({ ...others, ...(publicEndpoint && { publicEndpoint }) });
     },
 
-    phones: (): RemoteBinding[] => read().bindings.map(({ id, name, createdAt }) => ({ id, name, createdAt })),
+    phones: (): RemoteBinding[] => phonesIn(read()).map(({ id, name, createdAt }) => ({ id, name, createdAt })),
     /** Gives what the phone proves itself with from now on. Nobody can read it again. */
     addPhone(given: unknown): PairedPhone {
       const credential = randomBytes(32).toString("base64url");
@@ -81,7 +84,10 @@ export function openIdentity(path: string) {
       return { bindingId, credential };
     },
     phoneWith: (credential: string): string | undefined =>
-      read().bindings.find(({ credentialHash }) => hasHash(credential, credentialHash))?.id,
-    removePhone: (id: unknown) => void store({ ...read(), bindings: read().bindings.filter((one) => one.id !== id) }),
+      phonesIn(read()).find(({ credentialHash }) => hasHash(credential, credentialHash))?.id,
+    removePhone(id: unknown): void {
+      const bindings = read().bindings.filter((one) => !isRecord(one) || one.id !== id);
+      store({ ...read(), bindings });
+    },
   };
 }

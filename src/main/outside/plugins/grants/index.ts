@@ -22,7 +22,7 @@ interface Asked {
 }
 
 export interface Grant extends Asked {
-  /** Of the package that the person saw, or has put in its place. */
+  /** Of the package that the person saw, or has put in its place. Empty in a record of an earlier version. */
   content: string;
   revoked: boolean;
 }
@@ -47,18 +47,31 @@ export function createGrants({ path, library }: { path: string; library: Pick<Pl
   const grantOf = (id: string): Grant | undefined => document.read().value[id];
   const set = (id: string, grant: Grant) => document.write({ ...document.read().value, [id]: grant });
 
+  /** What an earlier version has noted holds for the package that it left here, and from now on for no other. */
+  function grantFor({ manifest: { id }, package: { content } }: Plugin): Grant | undefined {
+    const grant = grantOf(id);
+    if (!grant || grant.content) return grant;
+    const settled = { ...grant, content };
+    try {
+      set(id, settled);
+    } catch (error) {
+      console.warn(`[插件] 授权记录还没有更新 (${id}):`, error);
+    }
+    return settled;
+  }
+
   /** Why the person is to look at it, if at all. */
-  function asksOf({ manifest, package: { content } }: Plugin): PluginListEntry["asks"] {
-    const asked = askedBy(manifest);
-    const grant = grantOf(manifest.id);
+  function asksOf(plugin: Plugin): PluginListEntry["asks"] {
+    const asked = askedBy(plugin.manifest);
+    const grant = grantFor(plugin);
     if (!grant || grant.revoked) return isNothing(asked) ? undefined : "new";
-    if (grant.content !== content) return "changed";
+    if (grant.content !== plugin.package.content) return "changed";
     return isWithin(asked, grant) ? undefined : "more";
   }
 
   function check(plugin: Plugin | undefined, permission: PluginPermission): PermittedPlugin {
     if (!plugin?.enabled) throw new PluginHostError("PLUGIN_DISABLED", "插件已停用或卸载");
-    const grant = grantOf(plugin.manifest.id);
+    const grant = grantFor(plugin);
     if (grant?.revoked) throw new PluginHostError("PLUGIN_REVOKED", "插件授权已撤销");
     const isSeen = grant?.content === plugin.package.content;
     if (grant && isSeen && includesPermission(grant.permissions, permission)) return { plugin, grant };
@@ -68,7 +81,7 @@ export function createGrants({ path, library }: { path: string; library: Pick<Pl
 
   return {
     ofPlugin(plugin: Plugin): Pick<PluginListEntry, "grantedPermissions" | "revoked" | "asks"> {
-      const grant = grantOf(plugin.manifest.id);
+      const grant = grantFor(plugin);
       const asks = asksOf(plugin);
       return {
         grantedPermissions: grant && !grant.revoked && asks !== "changed" ? grant.permissions : [],
@@ -91,7 +104,7 @@ export function createGrants({ path, library }: { path: string; library: Pick<Pl
     /** The person has put another version in its place: it may do what the one before might, until they allow it more. */
     replaced(before: PackageContent, { manifest, content }: PluginPackage): void {
       const grant = grantOf(manifest.id);
-      if (grant?.content === before.content) set(manifest.id, { ...grant, content });
+      if (grant && (!grant.content || grant.content === before.content)) set(manifest.id, { ...grant, content });
     },
 
     revoke(id: string): void {

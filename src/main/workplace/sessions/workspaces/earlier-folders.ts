@@ -21,10 +21,14 @@ export function takeInEarlierFolders(workspaceFolder: string): void {
 
 const isFolder = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
 
-export const earlierSessionsIn = (workspaceFolder: string): string[] =>
-  (isFolder(workspaceFolder) ? readdirSync(workspaceFolder) : []).filter(
-    (name) => isSessionUuid(name) && isFolder(join(workspaceFolder, name)),
-  );
+export function earlierSessionsIn(workspaceFolder: string): string[] {
+  try {
+    const names = isFolder(workspaceFolder) ? readdirSync(workspaceFolder) : [];
+    return names.filter((name) => isSessionUuid(name) && isFolder(join(workspaceFolder, name)));
+  } catch {
+    return []; // Whoever works there is told.
+  }
+}
 
 /** At the new place an agent may have worked already. Of two files with one name both stay. */
 function joinFolders(from: string, to: string): void {

@@ -6,7 +6,7 @@ import { removePatiently } from "@riziro/desktop/files";
 import { atomicWriteFileSync, ensureFolder } from "@riziro/storage/files";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace } from "@riziro/shared/messages";
-import { assertSafePathSegment } from "@riziro/shared/paths";
+import { assertSafePathSegment, isSafePathSegment } from "@riziro/shared/paths";
 import { earlierSessionsIn, takeInEarlierFolders } from "./earlier-folders";
 
 export function createManagedFolders(root: string) {
@@ -38,7 +38,9 @@ export function createManagedFolders(root: string) {
       ...foldersIn(join(root, slug, "sessions")),
       ...earlierSessionsIn(join(root, slug)),
     ],
-    settle: (slug: string): void => takeInEarlierFolders(pathOf(slug)),
+    settle(slug: string): void {
+      if (isSafePathSegment(slug)) takeInEarlierFolders(join(root, slug));
+    },
     assertOwnFolder,
     noteIn,
     note(workspace: AgentWorkspace): void {
