@@ -1,4 +1,4 @@
-import { appendFileSync, mkdtempSync, readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "esbuild";
@@ -81,28 +81,32 @@ test.each([
   },
 );
 
-test("a large file that changes while it is packed is left out, and the others stay readable", async () => {
-  writeFileSync(at("grows"), Buffer.alloc(3_000_000));
-  writeFileSync(at("shrinks"), Buffer.alloc(3_000_000));
+test("a large file that is changed while others are packed comes as it is then, and one that never rests is left out", async () => {
+  const names = ["grows", "longer", "restless", "quiet"];
+  for (const name of names.slice(0, 3)) writeFileSync(at(name), Buffer.alloc(3_000_000));
   writeFileSync(at("quiet"), "still");
   const failed: string[] = [];
   const file = await openArchiveFile(at("out.zip"));
   let isChanged = false;
   const writer = createZipWriter(file, {
     onBytes() {
+      appendFileSync(at("restless"), "more");
       if (isChanged) return;
       isChanged = true;
       appendFileSync(at("grows"), "more");
-      truncateSync(at("shrinks"), 2_000_000);
+      writeFileSync(at("longer"), Buffer.alloc(4_000_000));
     },
   });
-  const files = ["grows", "shrinks", "quiet"].map((name) => ({ path: at(name), name }));
+  const files = names.map((name) => ({ path: at(name), name }));
   await writer.addFiles(files, ({ name }, { message }) => failed.push(`${name}: ${message}`));
   await writer.end();
   await file.finish();
-  // What had been cut before it was opened is whole as it is.
-  expect(failed[0]).toBe("grows: 文件在备份时一直在变化");
-  expect(textsIn(at("out.zip")).at(-1)).toEqual(["quiet", "still"]);
+  expect(failed).toEqual(["restless: 文件在备份时一直在变化"]);
+  expect(textsIn(at("out.zip")).map(([name, text]) => [name, text!.length])).toEqual([
+    ["grows", 3_000_004],
+    ["longer", 4_000_000],
+    ["quiet", 5],
+  ]);
 });
 
 test("65,535 entries need the large form, and can be read", async () => {

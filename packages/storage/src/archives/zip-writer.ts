@@ -111,10 +111,20 @@ export function createZipWriter(output: ArchiveFile, { signal, onBytes, threads 
     if (isProgram) programs.push(name);
   }
 
-  async function addStreamed({ path, name, isLog }: ArchivedFile, size: number): Promise<void> {
+  /** What a failed try has written stays in the archive, and no directory names it. */
+  async function addLarge(file: ArchivedFile): Promise<void> {
+    for (let attempt = 1; !(await addStreamed(file)); attempt++) {
+      if (attempt === TRIES) throw new ArchiveSourceError(CHANGING);
+    }
+  }
+
+  /** Answers false when somebody has changed the file meanwhile. */
+  async function addStreamed({ path, name, isLog }: ArchivedFile): Promise<boolean> {
     const file = await fromSource(() => openSource(path));
     try {
       const before = await fromSource(() => file.stat({ bigint: true }));
+      // Of the file as it is now: its size was looked at some time ago.
+      const size = Number(before.size);
       const entry: EntryRecord = {
         name: Buffer.from(name),
         isDeflated: !isStored(name),
@@ -133,7 +143,7 @@ export function createZipWriter(output: ArchiveFile, { signal, onBytes, threads 
           signal?.throwIfAborted();
           const length = Math.min(PIECE_BYTES, end - entry.bytes);
           const piece = await fromSource(() => readExactly(file, entry.bytes, length));
-          if (!piece) throw new ArchiveSourceError(CHANGING);
+          if (!piece) return;
           entry.checksum = crc32(piece, entry.checksum);
           entry.bytes += piece.length;
           count(piece.length);
@@ -146,10 +156,14 @@ export function createZipWriter(output: ArchiveFile, { signal, onBytes, threads 
         await put(piece);
       }
       const after = await fromSource(() => file.stat({ bigint: true }));
-      if (!isLog && isChanged(before, after)) throw new ArchiveSourceError(CHANGING);
+      if (entry.bytes < end || (!isLog && isChanged(before, after))) {
+        count(-entry.bytes);
+        return false;
+      }
       await put(dataDescriptor(entry));
       entries.push(entry);
       if (canRun(before)) programs.push(name);
+      return true;
     } finally {
       await file.close().catch(() => {});
     }
@@ -174,7 +188,7 @@ export function createZipWriter(output: ArchiveFile, { signal, onBytes, threads 
 
   async function writeBatch(files: readonly ArchivedFile[], batch: PackedBatch, failed: FileFailure): Promise<void> {
     const careful = files.filter((_, place) => !batch.files[place]);
-    const ahead = new Map<ArchivedFile, Promise<Whole | { size: number }>>();
+    const ahead = new Map<ArchivedFile, Promise<Whole | undefined>>();
     function prepareNext(): void {
       const file = careful.shift();
       if (!file) return;
@@ -206,13 +220,13 @@ export function createZipWriter(output: ArchiveFile, { signal, onBytes, threads 
 
   async function addCareful(
     file: ArchivedFile,
-    prepared: Promise<Whole | { size: number }>,
+    prepared: Promise<Whole | undefined>,
     failed: FileFailure,
   ): Promise<void> {
     try {
       const found = await prepared;
-      if ("content" in found) await addWhole(file.name, found);
-      else await addStreamed(file, found.size);
+      if (found) await addWhole(file.name, found);
+      else await addLarge(file);
     } catch (error) {
       signal?.throwIfAborted();
       if (!(error instanceof ArchiveSourceError)) throw error;
@@ -282,15 +296,15 @@ async function fromSource<Value>(read: () => Promise<Value>): Promise<Value> {
   }
 }
 
-/** A small file that nobody has changed meanwhile; of a larger one only its size. */
-async function readWhole({ path, name, isLog }: ArchivedFile): Promise<Whole | { size: number }> {
+/** A small file that nobody has changed meanwhile; nothing for a larger one. */
+async function readWhole({ path, name, isLog }: ArchivedFile): Promise<Whole | undefined> {
   for (let attempt = 1; attempt <= TRIES; attempt += 1) {
     const file = await openSource(path);
     try {
       const before = await file.stat({ bigint: true });
       if (!before.isFile()) throw new ArchiveSourceError(`不是普通文件: ${path}`);
       const size = Number(before.size);
-      if (size > SMALL_BYTES) return { size };
+      if (size > SMALL_BYTES) return undefined;
       const all = await readExactly(file, 0, size);
       const after = await file.stat({ bigint: true });
       if (!all || (!isLog && isChanged(before, after))) continue;

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { startAgentBrowser, type AgentBrowser } from "../../../../../tools/testing/agent-browser";
 import { startLoopbackServer } from "../../../../../tools/testing/loopback-server";
 import { endFind, findInPage } from "../page/find";
+import { collectTexts } from "../translation/in-page";
 import { asksWhoLeaves } from "../unsaved-pages";
 
 const pages: Record<string, string> = {
@@ -51,6 +52,8 @@ const pages: Record<string, string> = {
     onmessage = () => { for (const end = Date.now() + 5000; Date.now() < end; ); }</script>`,
   "/menu": `<style>ul { display: none } li:hover ul { display: block }</style>
     <li>产品<ul><li><a href="#1">茶具</a></li></ul></li>`,
+  "/mail": `<div id="root" translate="no"><h1>Inbox</h1><b translate="no">Riziro</b>
+    <div contenteditable>Dear <span contenteditable="false">Alice</span><p>see you</p></div></div>`,
   "/effects": `<button id="press">按下</button><button id="notice">保存</button><button id="nothing">复制</button>
     <input id="phone" aria-label="手机"><div role="slider" tabindex="0" aria-label="预算" aria-valuenow="20">|</div><script>
     press.onpointerdown = () => document.body.append("按下了");
@@ -223,6 +226,11 @@ test("an agent closes no page in which the person has just chosen to stay", asyn
     await left;
   }
   await page.web.devtools.send("Runtime.evaluate", { expression: "onbeforeunload = null" });
+});
+
+test("a page is translated, and not what somebody is writing in it", async () => {
+  const { read } = await open("/mail");
+  expect(await read(collectTexts)).toEqual(["Inbox"]);
 });
 
 test("a menu opens when the pointer rests on it", async () => {

@@ -7,7 +7,10 @@ const MOST_TEXTS = 4000;
 
 /** Finds what can be translated, and answers the texts. */
 export const collectTexts = `(() => {
-  const unreadable = "script,style,noscript,template,svg,iframe,textarea,input,select,option,code,pre,[translate=no]";
+  // What stands in an editor would be saved by the site. Names of things may say that they are none to translate, a page that
+  // says so of itself is asked for all the same.
+  const unreadable = "script,style,noscript,template,svg,iframe,textarea,input,select,option,code,pre," +
+    "[translate=no]:not(html,body,body>*),[contenteditable]:not([contenteditable=false])";
   const isWord = (text) =>
     text.length > 1 &&
     !/^[\\d\\s%.,;:?!()[\\]'"-]+$/.test(text) &&
@@ -28,7 +31,7 @@ export const collectTexts = `(() => {
     const node = walker.currentNode;
     const parent = node.parentElement;
     const text = node.data.replace(/\\s+/g, " ").trim();
-    if (parent && isWord(text) && !parent.closest(unreadable) && shows(parent)) found.push({ node, before: node.data, text });
+    if (parent && isWord(text) && !parent.closest(unreadable) && !parent.isContentEditable && shows(parent)) found.push({ node, before: node.data, text });
   }
   globalThis.collectedTexts = found;
   return found.map(({ text }) => text);
