@@ -68,6 +68,42 @@ test("settings that are open in both windows follow each other, and a save chang
     .toMatchObject({ provider: "xai", model: "grok-画图" });
 });
 
+test("a form that is open and a page that has saved both take in what another window changes", async ({
+  startRiziro,
+}) => {
+  const { first, second } = await openTwoWindows(await startRiziro());
+  const id = await first.evaluate(async () => {
+    const bot = { name: "助手", account: "ding-app", secret: "s", enabled: false, allowedUserIds: ["王芳", "李雷"] };
+    return (await window.desktopAPI.saveBot("dingtalk", bot)).id;
+  });
+  await openSettings(second, "远程连接");
+  await second.getByRole("button", { name: "钉钉" }).click();
+  await second.getByRole("button", { name: "编辑" }).click();
+  const form = second.getByRole("dialog", { name: "编辑「助手」" });
+  await form.getByLabel("名称").fill("教研助手");
+  await first.evaluate((id) => window.desktopAPI.saveBot("dingtalk", { id, allowedUserIds: ["王芳"] }), id);
+  await expect.poll(() => form.getByText("李雷").count()).toBe(0);
+  await form.getByRole("button", { name: "保存" }).click();
+  await form.waitFor({ state: "detached" });
+  const { bots } = await first.evaluate(() => window.desktopAPI.listBots("dingtalk"));
+  expect(bots).toMatchObject([{ name: "教研助手", allowedUserIds: ["王芳"] }]);
+
+  await first.getByRole("button", { name: "我的画像" }).click();
+  const field = (label: string) => first.getByLabel(label);
+  await field("职业与角色").fill("老师");
+  await field("所在地").fill("上海");
+  const profile = () => second.evaluate(() => window.desktopAPI.readGlobalMemoryFile("user-profile.md"));
+  await field("专业背景").focus();
+  await expect.poll(async () => (await profile()).content).toContain("上海");
+  const { content = "" } = await profile();
+  await second.evaluate(
+    ([before, after]) => window.desktopAPI.writeGlobalMemoryFile("user-profile.md", after!, before),
+    [content, content.replace("上海", "杭州")],
+  );
+  await expect.poll(() => field("所在地").inputValue()).toBe("杭州");
+  expect(await field("职业与角色").inputValue()).toBe("老师");
+});
+
 test("a conversation belongs to the window that shows it until that closes", async ({ startRiziro }) => {
   const riziro = await startRiziro();
   const { first, second, conversationId } = await openTwoWindows(riziro);

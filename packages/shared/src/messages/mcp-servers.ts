@@ -24,7 +24,11 @@ export const mcpServerMessages = {
   "agent:list-global-mcp": request<[], ShownGlobalMcp[]>()
     .servedByCore("resource", "listGlobalMcpServers", { needs: "resources.operations.v1" })
     .as("listGlobalMcpServers"),
-  "agent:save-global-mcp": request<[definition: ShownGlobalMcp, mode: "create" | "update"], void>()
+  /** The same holds for the server itself. */
+  "agent:save-global-mcp": request<
+    [definition: ShownGlobalMcp, mode: "create" | "update", seen?: ShownGlobalMcp],
+    void
+  >()
     .servedByCore("resource", "saveGlobalMcpServer", { needs: "resources.operations.v1" })
     .as("saveGlobalMcpServer"),
   "agent:delete-global-mcp": request<[name: string], void>()

@@ -11,6 +11,8 @@
  *
  * 标题写结论。每页都可以带 source（数据来源，显示在页脚）和 notes（演讲者备注）。
  */
+import { readFileSync } from "node:fs";
+
 async function load(name) {
   try {
     return (await import(name)).default;
@@ -38,6 +40,13 @@ const UPRIGHT = [
   { flipH: true, rotate: 90 },
   { rotate: 270 },
 ];
+
+/** 有的软件自己也照那个记号转，照片就转了两次，所以去掉它。 */
+function withoutMark(path) {
+  const bytes = readFileSync(path);
+  bytes.write("none", bytes.indexOf("Exif\0\0"), "latin1");
+  return `image/jpeg;base64,${bytes.toString("base64")}`;
+}
 
 export function createDeck({
   accent = "1F5FA8",
@@ -114,6 +123,7 @@ export function createDeck({
         catAxisOrientation: horizontal ? "maxMin" : "minMax",
         catAxisLabelFontFace: font,
         catAxisLabelFontSize: 12,
+        catAxisLabelPos: "low", // 有负数时名称也留在边上，不压在柱子上
         valAxisHidden: type === "bar",
         // 柱子从零开始，长短才和数值成比例。
         ...(type === "bar" && !data.some(({ values }) => values.some((value) => value < 0)) && { valAxisMinVal: 0 }),
@@ -212,7 +222,8 @@ export function createDeck({
       const [w, h] = turn.rotate % 180 === 90 ? [frame.h, frame.w] : [frame.w, frame.h];
       const [x, y] = [frame.x + (frame.w - w) / 2, frame.y + (frame.h - h) / 2];
       const sizing = { type: "cover", w, h };
-      slide.addImage({ path, x, y, w: width / 100, h: height / 100, sizing, altText: title, ...turn });
+      const photo = orientation > 1 ? { data: withoutMark(path) } : { path };
+      slide.addImage({ ...photo, x, y, w: width / 100, h: height / 100, sizing, altText: title, ...turn });
       slide.addText(
         points.map((point) => ({ text: point, options: { breakLine: true, paraSpaceAfter: 12 } })),
         text({

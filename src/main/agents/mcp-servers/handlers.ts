@@ -15,7 +15,7 @@ export function registerMcpHandlers(
   messages.handle("agent:save-mcp-config", (_, slug, config, seen) => settings.save(slug, config, seen));
   messages.handle("agent:list-global-mcp", () => settings.listGlobal());
   messages.handle("agent:list-workspace-global-mcp", (_, slug) => settings.listGlobalFor(slug));
-  messages.handle("agent:save-global-mcp", (_, definition, mode) => settings.saveGlobal(definition, mode));
+  messages.handle("agent:save-global-mcp", (_, definition, mode, seen) => settings.saveGlobal(definition, mode, seen));
   messages.handle("agent:delete-global-mcp", (_, name) => settings.removeGlobal(name));
 
   messages.handle("agent:test-mcp-server", async (_, name, given, slug) => {

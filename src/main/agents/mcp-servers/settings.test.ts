@@ -122,3 +122,14 @@ test("a global server starts outside the project, which could name another progr
   settings.saveGlobal({ name: "mail", entry: program("npx", { args: ["-y", "mail"] }), workspaceIds: ["w"] }, "create");
   expect(inUse()).toMatchObject([{ name: "mail", cwd: "/home/me" }]);
 });
+
+test("an edit of a global server leaves what another window has changed of it meanwhile", () => {
+  const { settings } = openProject();
+  const mail = (entry: ShownMcpEntry) => ({ name: "mail", entry, workspaceIds: ["w"] });
+  settings.saveGlobal(mail(program("mail", { env: { KEY: "secret" } })), "create");
+  const [seen] = settings.listGlobal();
+  const shown = { env: { KEY: null } };
+  settings.saveGlobal(mail(program("mail", { ...shown, enabled: false })), "update", seen);
+  settings.saveGlobal(mail(program("mail", { ...shown, timeout: 60 })), "update", seen);
+  expect(settings.listGlobal()).toEqual([mail(program("mail", { ...shown, enabled: false, timeout: 60 }))]);
+});

@@ -14,7 +14,7 @@ import type {
 } from "@riziro/shared/messages";
 import type { Sessions } from "../../workplace/sessions";
 import { openGlobalDefinitions } from "./config/global-definitions";
-import { filledIn, shownEntry } from "./config/page-changes";
+import { applyEntryChanges, filledIn, shownEntry } from "./config/page-changes";
 import { createWorkspaceConfigs, type ServerMap } from "./config/workspace-config";
 import type { McpConnections, ServerInUse } from "./connections";
 import { claimOfServer } from "./project-approval";
@@ -181,14 +181,16 @@ export function createMcpSettings(ports: SettingsPorts, connections: Pick<McpCon
         shadowed: name in own,
       }));
     },
-    saveGlobal(definition: ShownGlobalMcp, mode: "create" | "update"): void {
+    saveGlobal(definition: ShownGlobalMcp, mode: "create" | "update", seen?: ShownGlobalMcp): void {
       const existing = new Set(listWorkspaces().map(({ id }) => id));
       const ids: unknown = definition?.workspaceIds;
       if (!Array.isArray(ids) || !ids.every((id) => existing.has(id as string))) {
         throw new Error("请选择仍然存在的工作区");
       }
       const stored = definitions.read().find(({ name }) => name === definition.name);
-      definitions.save({ ...definition, entry: filledIn(definition.entry, stored?.entry) }, mode);
+      const { entry } = definition;
+      const merged = seen && stored && applyEntryChanges(stored.entry, seen.entry, entry);
+      definitions.save({ ...definition, entry: merged ?? filledIn(entry, stored?.entry) }, mode);
       globalChanged();
     },
     removeGlobal(name: string): void {

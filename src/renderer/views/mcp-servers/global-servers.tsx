@@ -159,7 +159,7 @@ function GlobalMcpEditor({ isOpen, definition, workspaces, onSaved, onClose }: G
         onSave={async (name, { isBuiltin: _, lastTestResult: __, ...entry }) => {
           const mode = definition ? "update" : "create";
           const workspaceIds = definition ? await withOthersChoices(definition, chosen) : chosen;
-          await desktopAPI.saveGlobalMcpServer({ name, entry, workspaceIds }, mode);
+          await desktopAPI.saveGlobalMcpServer({ name, entry, workspaceIds }, mode, definition);
           onSaved();
           onClose();
         }}

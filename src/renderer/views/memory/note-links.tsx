@@ -25,7 +25,7 @@ export function LinkedNote({ workspaceSlug, file, absolutePath, body, onOpen }: 
     () => desktopAPI.getMemoryBacklinks(workspaceSlug, absolutePath, name),
     [workspaceSlug, absolutePath, name],
   );
-  const { value: links } = useHostData("引用这条记忆的笔记", load);
+  const { value: links } = useHostData("引用这条记忆的笔记", load, desktopAPI.getMemoryBacklinks);
   return (
     <>
       <Markdown>{body}</Markdown>

@@ -1,5 +1,6 @@
 import { useSetAtom, useStore } from "jotai";
 import { useState } from "react";
+import { desktopAPI } from "../../lib/desktop-api";
 import { useHostData } from "../../lib/use-host-data";
 import { activeMainViewAtom } from "../../state";
 import { ownerAtom } from "../../state/core-target/core-target-atoms";
@@ -29,7 +30,7 @@ import { ProfileQuickFields } from "./quick-fields-card";
 export function UserProfileView() {
   const show = useSetAtom(activeMainViewAtom);
   const openFiles = useSetAtom(openMemoryFilesAtom);
-  const { value: data, failure, reload } = useHostData("我的画像", loadProfileData);
+  const { value: data, failure, reload } = useHostData("我的画像", loadProfileData, desktopAPI.listGlobalMemoryFiles);
   return (
     <FullScreenFrame region="user-profile" label="我的画像">
       <FullScreenHeader
@@ -54,8 +55,13 @@ export function UserProfileView() {
 }
 
 function ProfileCards({ data }: { data: ProfileData }) {
-  /** What this page has written since it was opened. */
+  /** What this page has written since it was read. */
   const [changed, setChanged] = useState<Partial<ProfileContents>>({});
+  const [read, setRead] = useState(data);
+  if (read !== data) {
+    setRead(data);
+    setChanged({});
+  }
   const contents = { ...data.contents, ...changed };
   const values = fieldValues(contents);
   const store = useStore();

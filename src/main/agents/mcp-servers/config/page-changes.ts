@@ -42,6 +42,9 @@ export function applyServerChanges(current: StoredServers, seen: Fields, next: F
   return applyChanges(current, seen, next) as StoredServers;
 }
 
+export const applyEntryChanges = (current: McpServerEntry, seen: ShownMcpEntry, next: ShownMcpEntry): McpServerEntry =>
+  applyChanges({ ...current }, { ...seen }, { ...next }) as unknown as McpServerEntry;
+
 /** An entry that a page sends whole, with the values that it does not know. */
 export function filledIn(entry: ShownMcpEntry, stored: McpServerEntry | undefined): McpServerEntry {
   const known = { ...(stored && "env" in stored && stored.env), ...(stored && "headers" in stored && stored.headers) };

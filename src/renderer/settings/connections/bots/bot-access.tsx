@@ -21,16 +21,21 @@ const USUAL = "";
 
 type BotPeople = ReturnType<typeof useBotPeople>;
 
-/** Who may use a bot, as its form changes it. */
+/** Who may use a bot, as its form changes it. Whom another window lets in or out meanwhile is in `listed`. */
 export function useBotPeople(listed: readonly string[]) {
-  const [kept, setKept] = useState(listed);
+  const [removed, setRemoved] = useState<readonly string[]>([]);
   const [added, setAdded] = useState("");
+  const kept = listed.filter((userId) => !removed.includes(userId));
   return {
     kept,
     added,
     setAdded,
-    remove: (userId: string) => setKept(kept.filter((one) => one !== userId)),
-    ids: () => [...new Set([...kept, ...added.split(/[\s,，;；]+/).filter(Boolean)])],
+    remove: (userId: string) => setRemoved([...removed, userId]),
+    /** What a save says of them: nothing, where nothing was changed. */
+    changes: () =>
+      removed.length === 0 && !added.trim()
+        ? {}
+        : { allowedUserIds: [...new Set([...kept, ...added.split(/[\s,，;；]+/).filter(Boolean)])] },
   };
 }
 

@@ -28,34 +28,36 @@ export interface AppPlatform {
 
 interface BotFormProps {
   platform: AppPlatform;
-  /** Without one there is a new one. */
+  /** As it is now; without one there is a new one. */
   bot: MessengerBot | undefined;
   onClose(): void;
 }
 
 export function BotForm({ platform, bot, onClose }: BotFormProps) {
   const platformName = messagingPlatforms[platform.id];
-  const [values, setValues] = useState({
+  const stored = {
     name: bot?.name ?? `${platformName}助手`,
     account: bot?.account ?? "",
     secret: "",
     defaultWorkspaceId: bot?.defaultWorkspaceId,
     defaultChannelId: bot?.defaultChannelId,
     defaultModelId: bot?.defaultModelId,
-  });
+  };
+  const [edits, setEdits] = useState<Partial<typeof stored>>({});
+  const values = { ...stored, ...edits };
   const people = useBotPeople(bot?.allowedUserIds ?? []);
   const { answer: result, ask, forget } = useTestAnswer<ConnectionTestResult>();
   const { name, account, secret, defaultWorkspaceId } = values;
   const isStored = bot?.hasCredentials === true && account.trim() === bot.account;
   const hasCredentials = account.trim() !== "" && (secret !== "" || isStored);
 
-  function change(next: Partial<typeof values>) {
-    setValues({ ...values, ...next });
+  function change(next: typeof edits) {
+    setEdits({ ...edits, ...next });
     forget();
   }
   const save = useAction("Bot 没能保存", async () => {
-    const which = bot ? { id: bot.id } : { enabled: true };
-    await desktopAPI.saveBot(platform.id, { ...values, ...which, allowedUserIds: people.ids() });
+    const input = bot ? { ...edits, id: bot.id } : { ...values, enabled: true };
+    await desktopAPI.saveBot(platform.id, { ...input, ...people.changes() });
     onClose();
   });
   const test = useAction("连接没能测试", async () => {

@@ -46,7 +46,7 @@ export function BotList({ platform, renderHead }: BotListProps) {
   const name = messagingPlatforms[platform.id];
   const { value, failure, isLoading, reload } = usePlatformBots(platform.id);
   const bots = value?.bots;
-  /** What the form shows: a bot, or none for a new one. */
+  /** What the form began with: a bot, or none for a new one. */
   const [edited, setEdited] = useState<{ bot?: MessengerBot } | null>(null);
   const add = () => setEdited({});
   return (
@@ -76,7 +76,13 @@ export function BotList({ platform, renderHead }: BotListProps) {
           )}
         </SettingGroup>
       )}
-      {edited && <BotForm platform={platform} bot={edited.bot} onClose={() => setEdited(null)} />}
+      {edited && (
+        <BotForm
+          platform={platform}
+          bot={bots?.find(({ id }) => id === edited.bot?.id) ?? edited.bot}
+          onClose={() => setEdited(null)}
+        />
+      )}
     </>
   );
 }

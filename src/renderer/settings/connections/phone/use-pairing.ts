@@ -3,6 +3,7 @@ import { useAtom } from "jotai";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
+import { messagesOf, onOutdated } from "../../../lib/outdated-answers";
 import { pairedPhonesAtom } from "../../../state/settings/phone";
 
 const POLL_MS = 5000;
@@ -56,9 +57,12 @@ export function usePairing() {
   useEffect(() => {
     requestCode();
     readPhones();
-    const timer = setInterval(() => isAtWork.current || readPhones(), POLL_MS);
+    const readUnlessBusy = () => void (isAtWork.current || readPhones());
+    const timer = setInterval(readUnlessBusy, POLL_MS);
+    const release = onOutdated(messagesOf([desktopAPI.getRemoteBindings]), readUnlessBusy);
     return () => {
       clearInterval(timer);
+      release();
       generation.current += 1;
       isAtWork.current = false;
     };

@@ -25,13 +25,13 @@ export function cardFormOf({ policy, triggers = {}, dependencies = {} }: Partial
   };
 }
 
-/** Says nothing of what is as it would be without a card. */
-export function cardPatchOf(form: CardForm): SkillCardPatch {
-  const list = (items: readonly string[]) => (items.length > 0 ? items : null);
-  const items = (text: string) =>
-    list([...new Set(text.split(/[,，、;；\n]/).map((item) => item.trim()))].filter(Boolean));
+/** Only of the fields that it gets. Says nothing of what is as it would be without a card. */
+export function cardPatchOf(form: Partial<CardForm>): SkillCardPatch {
+  const list = (items?: readonly string[]) => (items?.length === 0 ? null : items);
+  const wordsIn = (text: string) => [...new Set(text.split(/[,，、;；\n]/).map((item) => item.trim()))].filter(Boolean);
+  const items = (text?: string) => (text === undefined ? undefined : list(wordsIn(text)));
   return {
-    policy: { implicit: form.implicit ? null : false },
+    policy: { implicit: form.implicit ? null : form.implicit },
     triggers: { keywords: items(form.keywords), excludeKeywords: items(form.excludeKeywords) },
     dependencies: {
       tools: items(form.tools),

@@ -4,7 +4,6 @@ import { useCallback, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
-import { useHostData } from "../../../lib/use-host-data";
 import { UnsavedEditsGuard } from "../../../controls/unsaved-edits-guard";
 import { Button } from "../../../ui/button";
 import { Checkbox } from "../../../ui/checkbox";
@@ -14,6 +13,7 @@ import { ScrollRegion } from "../../../ui/scroll-region";
 import { StatusNotice } from "../../../ui/status-notice";
 import { TextArea } from "../../../ui/text-area";
 import { TextField } from "../../../ui/text-field";
+import { useCapabilityData } from "../../sharing";
 import { cardFormOf, cardPatchOf, type CardForm } from "./card-form";
 
 interface RoutingCardProps {
@@ -35,7 +35,7 @@ export function RoutingCard({ target, isReadOnly, onChanged }: RoutingCardProps)
   // The same Skill in other words is the same Skill.
   const key = JSON.stringify(target);
   const load = useCallback(() => readCard(JSON.parse(key) as SkillCardTarget), [key]);
-  const { value: card, failure, reload, show } = useHostData("路由卡片", load);
+  const { value: card, failure, reload, show } = useCapabilityData("路由卡片", load);
 
   const create = useAction("创建路由卡片失败", async () => {
     await desktopAPI.resolveSkillCardReminder(target, "create");
@@ -104,7 +104,7 @@ function CardEditor({ card, target, isReadOnly, onSaved }: CardEditorProps) {
   const set = (changes: Partial<CardForm>) => setEdits({ ...edits, ...changes });
 
   async function write(): Promise<void> {
-    const patch = cardPatchOf(form);
+    const patch = cardPatchOf(edits);
     const saved = await (target.scope === "global"
       ? desktopAPI.globalSkill.writeCard(target.skillId, patch)
       : desktopAPI.writeSkillCard(target.workspaceSlug, target.skillSlug, patch));

@@ -13,10 +13,10 @@ interface WeChatFormProps {
 }
 
 export function WeChatForm({ account, others, onClose }: WeChatFormProps) {
-  const [defaultWorkspaceId, setWorkspaceId] = useState(account.defaultWorkspaceId);
+  const [edits, setEdits] = useState<{ defaultWorkspaceId?: string }>({});
   const people = useBotPeople(others);
   const save = useAction("微信设置没能保存", async () => {
-    await desktopAPI.saveBot("wechat", { id: account.id, defaultWorkspaceId, allowedUserIds: people.ids() });
+    await desktopAPI.saveBot("wechat", { id: account.id, ...edits, ...people.changes() });
     onClose();
   });
   return (
@@ -29,7 +29,11 @@ export function WeChatForm({ account, others, onClose }: WeChatFormProps) {
       onSubmit={save.run}
     >
       <div className="flex flex-col gap-4">
-        <BotAccess workspaceId={defaultWorkspaceId} people={people} onWorkspace={setWorkspaceId} />
+        <BotAccess
+          workspaceId={edits.defaultWorkspaceId ?? account.defaultWorkspaceId}
+          people={people}
+          onWorkspace={(defaultWorkspaceId) => setEdits({ defaultWorkspaceId })}
+        />
       </div>
     </FormDialog>
   );
