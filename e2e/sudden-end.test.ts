@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { projectFolder } from "../tools/setup/project.mjs";
 import { isRead } from "./frame/agent";
@@ -61,3 +62,33 @@ test.for(["chat", "agents"] as const)(
     expect(readdirSync(kept)).toEqual([]);
   },
 );
+
+test("a file whose changes are not saved has a mark where files are listed, also after a kill, until they are", async ({
+  startAgent,
+  startRiziro,
+}) => {
+  const { page, cwd, riziro } = await startAgent({ project: true });
+  writeFileSync(path.join(cwd, "notes.txt"), "第一行\n");
+  const openFiles = async (window: Page) => {
+    await window.setViewportSize({ width: 1900, height: 900 });
+    await window.keyboard.press("ControlOrMeta+Shift+B");
+    const panel = window.getByRole("complementary", { name: "文件面板" });
+    await panel.getByRole("button", { name: "项目", exact: true }).click();
+    return panel.getByRole("treeitem", { name: "notes.txt", exact: true });
+  };
+  const row = await openFiles(page);
+  await row.click();
+  await page.getByRole("textbox", { name: "notes.txt" }).getByText("第一行").click();
+  await page.keyboard.type("改过");
+  await row.getByText("未保存").waitFor();
+  await wait(1_000);
+  await riziro.kill();
+
+  const returned = await (await startRiziro({ home: riziro.home })).mainWindow();
+  const again = await openFiles(returned);
+  await again.getByText("未保存").waitFor();
+  await again.click();
+  await returned.getByRole("textbox", { name: "notes.txt" }).getByText("改过").click();
+  await returned.keyboard.press("ControlOrMeta+S");
+  await again.getByText("未保存").waitFor({ state: "detached" });
+});

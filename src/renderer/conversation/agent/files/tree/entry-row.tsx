@@ -108,7 +108,7 @@ export function EntryRow({ entry, depth, isStop, isExpanded, onDetach, onDelete 
         <TreeRow
           ref={row}
           name={name}
-          {...(isUnsaved && { "aria-label": `${legiblePath(name)}，未保存` })}
+          aria-description={isUnsaved ? "有未保存的修改" : undefined}
           depth={depth}
           isDirectory={isDirectory}
           isExpanded={isExpanded}
