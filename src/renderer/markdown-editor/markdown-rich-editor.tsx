@@ -1,8 +1,6 @@
 import type { FileAccess } from "@riziro/shared/messages";
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type MouseEvent, type ReactNode } from "react";
-import { desktopAPI } from "../lib/desktop-api";
 import { failureText } from "../lib/failure-text";
-import { addressOfLink } from "../lib/link-address";
 import type { ReadingPlace } from "../lib/reading-place";
 import { toast } from "../lib/toast";
 import { ShownEditorViews } from "./editor-views";
@@ -10,6 +8,7 @@ import { insertFiles } from "./insert-files";
 import { IsEditingContext } from "./is-editing";
 import "../timeline/markdown/reading.css";
 import "./markdown-editor.css";
+import { openLinkAt } from "./open-link";
 import { createRichEditor, type RichEditor } from "./rich-editor";
 import { ScreenshotButtons } from "./toolbar/screenshot-buttons";
 import { TableBubbleMenu } from "./toolbar/table-bubble-menu";
@@ -114,13 +113,8 @@ export function MarkdownRichEditor(props: MarkdownRichEditorProps) {
     mounted?.editor.commands.focus("end");
   }
   /** While someone writes, a click sets the caret. */
-  function onClick(event: MouseEvent): void {
-    const link = (event.target as Element).closest<HTMLElement>("a[data-address]");
-    const address = link && addressOfLink(link);
-    if (!address || !/^https?:/.test(address) || (isEditable && !event.ctrlKey && !event.metaKey)) return;
-    desktopAPI.openExternal(address).catch((error: unknown) => {
-      toast.error("没能打开链接", { description: failureText(error) });
-    });
+  function onClick({ target, ctrlKey, metaKey }: MouseEvent): void {
+    if (!isEditable || ctrlKey || metaKey) openLinkAt(target as Element, props.fileAccess);
   }
   function onDoubleClick({ clientX: left, clientY: top }: MouseEvent): void {
     if (editing || disabled || !onRequestEdit) return;

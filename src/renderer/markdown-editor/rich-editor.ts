@@ -23,6 +23,7 @@ import { codeBlockView } from "./nodes/code-block-view";
 import { codeColours } from "./nodes/code-colours";
 import { linkView } from "./nodes/link-view";
 import { mediaView } from "./nodes/media-view";
+import { namedFiles } from "./nodes/named-files";
 import { verbatimBlockView, verbatimView } from "./nodes/verbatim-view";
 import { createEditorViews, type EditorViews } from "./editor-views";
 
@@ -74,6 +75,7 @@ export function createRichEditor(setting: RichEditorSetting): RichEditor {
     }),
     addProseMirrorPlugins: () => [
       codeColours(),
+      namedFiles(),
       // Marks that come with the kit get their views here.
       new Plugin({
         props: { markViews: { link: linkView, verbatim: verbatimView(views, fileAccess) } },

@@ -1,4 +1,5 @@
 import type { Node, Schema } from "@tiptap/pm/model";
+import { listNeighbours } from "./list-neighbours";
 import { isOnlyTyped } from "./long-text";
 import { pairUp, textsBefore } from "./pair-up";
 import { readBlocks } from "./read-document";
@@ -7,7 +8,6 @@ import type { VerbatimKind } from "./schema";
 import { hasBlankLine, sources, takeSource } from "./source";
 import { writeAnew } from "./write-anew";
 import { writeBlock } from "./write-blocks";
-import { placeOf } from "./write-holder";
 import type { WritingContext } from "./writing-context";
 
 /** A block with its text, and with what stands between it and the block before. */
@@ -73,7 +73,7 @@ export function createDocumentWriter(schema: Schema, onFailure: (error: unknown)
       const wasThere = new Set(last);
       let above: Node | undefined;
       for (const [place, block] of blocks.entries()) {
-        const { signs, isMisread: isTaken } = placeOf(blocks, place, !wasThere.has(block));
+        const { signs, isMisread: isTaken } = listNeighbours(blocks, place, !wasThere.has(block));
         const reach = above && reachOf(above);
         // What is new above may take indented lines for its own.
         const isReached = reach !== undefined && !wasThere.has(above!) && /^[ \t]/.test(sources.get(block)?.text ?? "");

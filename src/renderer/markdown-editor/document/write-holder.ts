@@ -1,6 +1,7 @@
 import type { Node } from "@tiptap/pm/model";
 import { isOnlyTyped } from "./long-text";
 import { pairUp } from "./pair-up";
+import { listNeighbours } from "./list-neighbours";
 import { isEmptyParagraph } from "./same-form";
 import { hasBlankLine, sources } from "./source";
 import { writeAnew } from "./write-anew";
@@ -48,7 +49,7 @@ export function writeHolder(
   }
   function childText(place: number): string {
     const child = children[place]!;
-    const childContext = { ...context, ...placeOf(children, place) };
+    const childContext = withNeighbours(context, children, place);
     const partner = partners[place]!;
     const before = oldChildren[partner];
     if (!before) return withLeads(write(child, undefined, childContext).text, lead);
@@ -99,45 +100,19 @@ export function* writeHolderAnew(
     !isEmptyParagraph(child) || (place === 0 && block.type.name === "taskItem");
   const children = block.children.filter(isNeeded);
   const texts = children.map((child, place) => {
-    const { text } = context.writeBlock(child, undefined, { ...context, ...placeOf(children, place) });
+    const { text } = context.writeBlock(child, undefined, withNeighbours(context, children, place));
     return child.type.name === "paragraph" ? text.trimStart() : text;
   });
   yield { text: opening + withLeads(texts.join("\n\n"), lead) };
   yield { text: opening + withLeads(writeAnew(children), lead) };
 }
 
-const listSign = /^[ \t]*(?:([-*+])|\d+([.)]))/;
-/** The sign that tells a list from another one right below. */
-function signOfList(list: Node): string | undefined {
-  const [, bullet, delimiter] = listSign.exec(sources.get(list)?.text ?? "") ?? [];
-  return bullet ?? delimiter;
-}
-/** For a list, the signs of others right above and below. `isNew`: it has come from elsewhere. */
-export function placeOf(
-  blocks: readonly Node[],
-  place: number,
-  isNew = false,
-): Pick<WritingContext, "signs" | "isMisread"> {
-  const list = blocks[place]!;
-  if (!isList(list)) return { signs: [], isMisread: false };
-  const next = (step: 1 | -1) => {
-    let at = place + step;
-    while (blocks[at] && isEmptyParagraph(blocks[at]!)) at += step;
-    return blocks[at] && isList(blocks[at]!) ? blocks[at] : undefined;
-  };
-  const [above, below] = [next(-1), next(1)];
-  // Two lists of the same kind look like one.
-  const isTaken = (other: Node | undefined) =>
-    other !== undefined &&
-    (other.type !== list.type || list.type.name === "orderedList") &&
-    signOfList(other) !== undefined &&
-    signOfList(other) === signOfList(list);
-  return {
-    signs: [above, below].flatMap((other) => (other && signOfList(other)) ?? []),
-    isMisread: isTaken(above) || (isNew && isTaken(below)),
-  };
-}
-const isList = ({ type }: Node) => type.name.endsWith("List");
+/** What stands above the whole is no neighbour of what stands in it. */
+const withNeighbours = (context: WritingContext, children: readonly Node[], place: number): WritingContext => ({
+  ...context,
+  ...listNeighbours(children, place),
+  above: undefined,
+});
 
 /** What stands before the first block in another. */
 export function openingOf(old: Node | undefined): string | undefined {

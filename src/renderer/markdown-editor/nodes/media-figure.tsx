@@ -3,6 +3,7 @@ import { useCallback } from "react";
 import { InlinePicture } from "../../attachments";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useHostData } from "../../lib/use-host-data";
+import { MarkdownLink } from "../../timeline/markdown/markdown-link";
 import { MarkdownPicture } from "../../timeline/markdown/markdown-picture";
 
 interface MediaFigureProps {
@@ -25,12 +26,18 @@ export function MediaFigure({ isFilm, src, title, alt, poster, access }: MediaFi
         <span className="text-control text-muted-foreground">
           {name}（{src}）
         </span>
+      ) : isFilm && /^https?:/i.test(src) ? (
+        // Pages load nothing from elsewhere, and a player without its film says nothing.
+        <span className="text-control text-muted-foreground">
+          来自网络的视频，<MarkdownLink href={src}>在浏览器中播放“{name}”</MarkdownLink>
+          <span className="line-clamp-3 font-mono text-caption break-all">{src}</span>
+        </span>
       ) : isFilm ? (
         <video
           controls
           preload="metadata"
           // So that a picture of the document can show what the film does.
-          crossOrigin={isLocal ? "anonymous" : undefined}
+          crossOrigin="anonymous"
           src={address}
           poster={posterAddress}
           className="max-h-130 max-w-full rounded-md"
