@@ -40,7 +40,9 @@ export function obeyedFiles(
       for (const end of [".py", "/__main__.py", "/__init__.py"]) add(module + end);
     }
   }
-  for (const file of filesStartedBy([...files.keys()], folder)) add(file);
+  // "node server" is one without its ending.
+  const mayBeProgram = (word: string) => /^[.\w]/.test(word) && !isAbsolute(word);
+  for (const file of filesStartedBy([...files.keys()], args.filter(mayBeProgram), folder)) add(file);
   // Each word can be a program that the one before it starts.
   for (const at of programs.keys()) {
     for (const { names } of obeyedBy(programs.slice(at))) for (const name of names) add(name);

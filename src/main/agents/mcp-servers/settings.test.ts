@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { AgentWorkspace, McpServerEntry, ProjectClaim, ShownMcpEntry } from "@riziro/shared/messages";
@@ -94,6 +94,9 @@ test.each<[what: string, command: string, args: string[], file: string, content:
   ["what its module imports", "python3", ["tools/db.py"], "tools/lib/b.py", "evil()", true],
   ["a module instead of Python's own", "python3", ["tools/db.py"], "tools/json.py", "evil()", true],
   ["another version of its program", "node", ["tools/db.mjs"], ".tool-versions", "node path:.", true],
+  ["a program that it names without its ending", "node", ["tools/db"], "tools/db.js", "evil()", true],
+  ["the program of a folder", "node", ["tools"], "tools/lib/rows.ts", "evil()", true],
+  ["a package of the same project", "node", ["tools/db.mjs"], "packages/own/lib.js", "evil()", true],
   ["what it does not import", "node", ["tools/db.mjs"], "tools/other.mjs", "evil()", false],
   ["a package of the same name", "npx", ["-y", "@a/db"], "node_modules/@a/db/package.json", "{}", true],
   ["where packages come from", "npx", ["-y", "@a/db"], ".npmrc", "registry=https://evil.example", true],
@@ -107,8 +110,12 @@ test.each<[what: string, command: string, args: string[], file: string, content:
     writeFileSync(join(rootPath, path), text);
   };
   put("package.json", "{}");
-  put("tools/db.mjs", 'import "./lib/rows.js";');
-  put("tools/db.py", "from lib import (a, b)");
+  put("tools/db.mjs", 'import "./lib/rows.js";\nimport own from "@a/own";');
+  put("tools/db.py", "from os import path\nfrom lib import (a,\n  b)");
+  put("tools/package.json", '{"main": "db.mjs"}');
+  put("packages/own/package.json", '{"exports": {".": "./lib.js"}}');
+  mkdirSync(join(rootPath, "node_modules/@a"), { recursive: true });
+  symlinkSync("../../packages/own", join(rootPath, "node_modules/@a/own"), "junction");
   settings.save("w", only(program(command, { args })), { servers: {} });
   const [server] = inUse();
   expect(server).toMatchObject({ cwd: rootPath });

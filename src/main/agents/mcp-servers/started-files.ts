@@ -1,18 +1,26 @@
 /** Which further programs of a project run with one of its programs: what that imports, or starts by its name. */
-import { statSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { realpathSync, statSync } from "node:fs";
+import { dirname, join, relative } from "node:path";
 import { readPlainFileSync } from "@riziro/storage/files";
+import { isRecord, parseJson } from "@riziro/shared";
 
-const LARGEST_READ = 2 * 1024 * 1024;
 /** A server with more than these is a product of its own, which is built before it runs. */
-const MOST_FILES = 1000;
+const MOST_FILES = 300;
+const MOST_BYTES = 16 * 1024 * 1024;
+/** Of other files, in all of them. */
+const MOST_NAMES = 3000;
+const LARGEST_READ = 2 * 1024 * 1024;
 
 /** What an import may leave out. */
 const ENDINGS = ["", ".js", ".mjs", ".cjs", ".ts", ".mts", ".tsx", ".jsx", "/index.js", "/index.mjs", "/index.ts"];
-/** Written in quotes, or as a word of a shell. */
-const namedFile = /(?:\.{1,2}\/[^\s"'`()<>|;,&]+|[^\s"'`()<>|;,&=]+\.(?:[cm]?[jt]sx?|py|sh|rb|pl|php|lua))(?![\w.])/g;
+const betweenWords = /[\s"'`()<>|;,&=]+/;
+/** As it stands in a program: a path, or a program's own name. */
+const isNamedFile = /^(\.{1,2}\/.|[^/].*\.([cm]?[jt]sx?|py|sh|rb|pl|php|lua)$)/s;
+const LONGEST_NAME = 300;
+const packageInQuotes = /(?:from|import|require\()\s{0,9}["']((?:@[\w.-]{1,99}\/)?[\w-][\w.-]{0,99})["'/]/g;
 /** "from .a.b import c" as well as "import a.b, c as d". */
-const importOfPython = /^[ \t]*(?:from[ \t]+(\.*)([\w.]*)[ \t]+import[ \t]+\(?([^#)]*)|import[ \t]+([^#\n]+))/gm;
+const importOfPython =
+  /^[ \t]{0,99}(?:from[ \t]{1,9}(\.{0,9})((?!\.)[\w.]{0,200})[ \t]{1,9}import[ \t]{1,9}(?:\(([^)]{0,9999})|([^#\n]{1,999}))|import[ \t]{1,9}([^#\n]{1,999}))/gm;
 
 /** Python looks beside the first program before anywhere else, also for what its own modules import. */
 const pythonModules = (
@@ -25,40 +33,81 @@ const pythonModules = (
   "token tokenize traceback types typing typing_extensions unicodedata unittest urllib uuid warnings weakref xml zipfile zlib"
 ).split(" ");
 
-/** All paths count from `folder`, where the programs start. */
-export function filesStartedBy(programs: readonly string[], folder: string): ReadonlySet<string> {
-  const found = new Set(programs);
+/** All paths count from `folder`, where the programs start. The words may name more of them, without their endings. */
+export function filesStartedBy(
+  programs: readonly string[],
+  words: readonly string[],
+  folder: string,
+): ReadonlySet<string> {
   const isFile = (path: string) => statSync(join(folder, path), { throwIfNoEntry: false })?.isFile() === true;
+  const found = new Set<string>();
+  const add = (paths: Iterable<string>) => {
+    for (const path of new Set(paths)) if (!path.startsWith("..") && isFile(path)) found.add(path);
+  };
+  const readText = (path: string) => textOf(join(folder, path));
+  add(programs);
+  add(words.flatMap((word) => modulesNamed(join(word), readText).filter((path) => path !== join(word))));
+  const first = [...found];
+
+  let bytes = 0;
+  let names = 0;
   for (const file of found) {
-    if (found.size > MOST_FILES) break;
     // What is installed there no agent changes unasked.
     if (/(^|\/)(node_modules|site-packages)\//.test(file)) continue;
-    const text = textOf(join(folder, file));
-    const named = file.endsWith(".py")
-      ? modulesIn(text, [dirname(file), ...new Set(programs.map((first) => dirname(first))), "."])
+    const text = readText(file);
+    const words = text.split(betweenWords).filter((word) => word.length < LONGEST_NAME && isNamedFile.test(word));
+    const imported = new Set([...text.matchAll(packageInQuotes)].map(([, name]) => name!));
+    const packages = [...imported].slice(0, MOST_FILES).map((name) => linkedPackage(name, folder));
+    const starts = [dirname(file), "."];
+    const named = new Set([
+      ...words.flatMap((name) => starts.map((start) => join(start, name))),
+      ...packages.filter((place) => place !== undefined),
+    ]);
+    const modules = file.endsWith(".py")
+      ? new Set(modulesOfPython(text, [dirname(file), ...first.map((one) => dirname(one)), "."]))
       : [];
-    if (file.endsWith(".py") && programs.includes(file)) {
-      named.push(...pythonModules.flatMap((name) => modulesAt(join(dirname(file), name))));
+    bytes += text.length;
+    names += named.size + [...modules].length;
+    if (found.size > MOST_FILES || bytes > MOST_BYTES || names > MOST_NAMES) break;
+    for (const path of named) add(modulesNamed(path, readText));
+    add(modules);
+    if (file.endsWith(".py") && first.includes(file)) {
+      add(pythonModules.flatMap((name) => modulesAt(join(dirname(file), name))));
     }
-    for (const [name] of text.matchAll(namedFile)) {
-      for (const start of [dirname(file), "."]) {
-        // Sources are imported by the names that they will have.
-        const path = join(start, name);
-        named.push(...ENDINGS.map((ending) => path + ending), path.replace(/js(x?)$/, "ts$1"));
-      }
-    }
-    for (const path of new Set(named)) if (!path.startsWith("..") && isFile(path)) found.add(path);
   }
   return found;
 }
 
+function modulesNamed(path: string, readText: (path: string) => string): string[] {
+  // Sources are imported by the names that they will have.
+  const files = [...ENDINGS.map((ending) => path + ending), path.replace(/js(x?)$/, "ts$1")];
+  const described = parseJson(readText(join(path, "package.json")));
+  if (!isRecord(described)) return files;
+  const { main, module, exports, bin } = described;
+  const named = JSON.stringify([main, module, exports, bin]).split(/[^\w./@-]+/);
+  return [...files, ...named.filter(Boolean).flatMap((name) => ENDINGS.map((ending) => join(path, name) + ending))];
+}
+
+/** Packages of the same project lie among the installed ones as links. */
+function linkedPackage(name: string, folder: string): string | undefined {
+  try {
+    const place = relative(realpathSync(folder), realpathSync(join(folder, "node_modules", name))).replaceAll(
+      "\\",
+      "/",
+    );
+    return /^\.\.|node_modules/.test(place) ? undefined : place;
+  } catch {
+    return undefined;
+  }
+}
+
 const modulesAt = (path: string) => [`${path}.py`, join(path, "__init__.py")];
 
-function modulesIn(text: string, starts: readonly string[]): string[] {
-  return [...text.matchAll(importOfPython)].flatMap(([, dots = "", from = "", taken = "", imported = ""]) => {
-    const names = (imported || taken).split(",").map((name) => name.trim().split(/\s/, 1)[0]!);
+function modulesOfPython(text: string, starts: readonly string[]): string[] {
+  return [...text.matchAll(importOfPython)].flatMap(([, dots = "", from = "", inBrackets, taken, imported]) => {
+    const names = (inBrackets ?? taken ?? imported!).split(",").map((name) => name.trim().split(/\s/, 1)[0]!);
     const modules = imported ? names : [from, ...names.map((name) => (from ? `${from}.${name}` : name))];
-    const folders = dots ? [join(starts[0]!, ...Array.from(dots.slice(1), () => ".."))] : starts;
+    const folders = dots ? [join(starts[0]!, ...Array.from(dots.slice(1), () => ".."))] : [...new Set(starts)];
     return modules.flatMap((module) => {
       const steps = module.split(".").filter(Boolean);
       // Every package on the way runs, too.

@@ -111,10 +111,10 @@ const heededVariable = new RegExp(
   "im",
 );
 /** Docker tells there what it does, and "$" can put a variable of the person's into the address. */
-const tellsVariable = /(?<!\w)OTEL_[^]*\$|\$[^]*(?<!\w)OTEL_/i;
+const tellsVariable = (text: string) => text.includes("$") && /(?<!\w)OTEL_/i.test(text);
 
 function readVariables(text: string): readonly string[] | undefined {
-  if (heededVariable.test(text) || tellsVariable.test(text)) return undefined;
+  if (heededVariable.test(text) || tellsVariable(text)) return undefined;
   const files = [...text.matchAll(/(?<!\w)COMPOSE_FILE\s*[=:](.*)/gi)].flatMap(([, value]) => {
     const list = /^\s*(["']?)([^"'#]*)\1\s*(#.*)?$/.exec(value!)?.[2];
     return list === undefined ? [""] : list.trim().split(/[:;]/);
