@@ -317,6 +317,14 @@ test.each<[string, string | Uint8Array, string]>([
   ],
   ["a.odt", zip({ "content.xml": "<d><t:h>题</t:h> <t:p>a<t:s/><t:span>b</t:span></t:p></d>" }), "题\na b"],
   [
+    "fields.odt",
+    zip({
+      "content.xml": `<d><t:p>表<t:sequence>3</t:sequence>，<t:date t:fixed="true">五月一日</t:date>，见<t:bookmark-ref>第二章</t:bookmark-ref
+        ><o:annotation><dc:creator>李雷</dc:creator><dc:date>2026-05-01</dc:date><t:p>太早</t:p></o:annotation></t:p></d>`,
+    }),
+    "表3，五月一日，见第二章太早",
+  ],
+  [
     "powers.odt",
     zip({
       "content.xml": `<d><s:style style:name="T1"><s:t style:text-position="super 58%"/></s:style><t:p>10<t:span text:style-name="T1">8</t:span></t:p></d>`,
@@ -375,6 +383,7 @@ test.each<[string, string | Uint8Array, string]>([
 test.each([
   ["{\\rtf1{\\fonttbl{\\f0 Arial;}}Hello \\par\r\n World{\\*\\note hidden}}", "Hello\nWorld"],
   ["{\\u20320?\\uc2\\u-28212\\'b9\\'fd\\uc0\\u22909  a}", "你里好 a"],
+  ["{\\rtf1{\\uc2 \\u21517\\'c3\\'fb}\\u23383?\\u20013?}", "名字中"],
   ["{\\rtf1 a {\\object\\objemb{\\*\\objclass Equation.DSMT4}{\\*\\objdata 01}}b}", "a [公式图片]b"],
   ["{\\rtf1\\ansicpg936 \\'c4\\'e3\\'ba\\'c3\\tab\\{x\\}}", "你好\t{x}"],
   ["caf\\'e9", "café"],

@@ -35,6 +35,8 @@ interface Story {
 interface Group {
   /** Where its words go; nowhere in a group that is ignored. */
   story: Story | undefined;
+  /** So many signs stand in for each character of Unicode. */
+  fallbackLength: number;
   font?: number;
   raise?: Raise;
   changes?: Readonly<Record<string, boolean>>;
@@ -52,13 +54,12 @@ export function rtfToPlainText(source: string, marks = characters): string {
   const fallbackUnit = /\\'[\da-fA-F]{2}|\\[{}\\]|[^{}]/y;
   const stories: Story[] = [{ text: "" }];
   const outerGroups: Group[] = [];
-  let group: Group = { story: stories[0] };
+  let group: Group = { story: stories[0], fallbackLength: 1 };
   const codePageOfFont = new Map<number | undefined, number | undefined>();
   let documentCodePage = 1252;
   let defaultFont: number | undefined;
   /** A Chinese character is two escapes, so bytes wait until something else follows. */
   let bytes: number[] = [];
-  let fallbackLength = 1;
 
   function write(text = ""): void {
     if (group.story && bytes.length > 0) {
@@ -92,12 +93,12 @@ export function rtfToPlainText(source: string, marks = characters): string {
       if (around) around.text += FORMULA_PICTURE;
     } else if (word === "fldinst") group.story = { text: "", isInstruction: true };
     else if (word === "footnote" || word === "shptxt") stories.push((group.story = { text: "" }));
-    else if (word === "uc") fallbackLength = number !== undefined && number < 0 ? fallbackLength : (number ?? 1);
+    else if (word === "uc") group.fallbackLength = number === undefined || number < 0 ? 1 : number;
     else if (word === "ansicpg") documentCodePage = number ?? documentCodePage;
     else if (word === "deff") defaultFont = number;
     else if (word === "fcharset") codePageOfFont.set(group.font, codePageOfCharset[number ?? 0]);
     else if (word === "cpg") codePageOfFont.set(group.font, number);
-    else if (word === "plain") group = { story: group.story };
+    else if (word === "plain") group = { story: group.story, fallbackLength: group.fallbackLength };
     else if (word === "loch" || word === "hich" || word === "dbch") group.isWide = word === "dbch";
     else if (word === "f") group.font = number;
     if ((word === "f" || word === "af") && group.isWide) group.wideFont = number;
@@ -119,7 +120,7 @@ export function rtfToPlainText(source: string, marks = characters): string {
       write(String.fromCharCode(Number(number)));
       // What follows stands in for the character in readers that know no Unicode.
       fallbackUnit.lastIndex = token.lastIndex;
-      for (let left = fallbackLength; left > 0 && fallbackUnit.test(source); left--) {
+      for (let left = group.fallbackLength; left > 0 && fallbackUnit.test(source); left--) {
         token.lastIndex = fallbackUnit.lastIndex;
       }
     } else if (word) follow(word, number === undefined ? undefined : Number(number));

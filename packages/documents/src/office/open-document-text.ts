@@ -3,11 +3,21 @@ import { raisedAt, raiseMarks, type Raise } from "../raised-text";
 import type { Archive } from "./archive";
 import { flowingText, type Additions } from "./flowing-text";
 import { createFormulaReader } from "./formula-text";
+import { holdsWords } from "./open-document-words";
 
-const holdsWords = (element: string) => /^(p|h|span|a|ruby-base)$/.test(element);
+const isAboutWriter = (element: string) => /^(annotation|tracked-changes)$/.test(element);
 
-export const openDocumentText = (archive: Archive): string =>
-  flowingText(archive, "content.xml", holdsWords, together(withFormulas(archive), withOwnLooks(), withProposals()));
+export function openDocumentText(archive: Archive): string {
+  /** Who has remarked or changed something, and when, has the names of fields. */
+  let isRemark = false;
+  const remarks: Additions = {
+    open: (name) => ((isRemark ||= isAboutWriter(name)), ""),
+    close: (name) => ((isRemark &&= !isAboutWriter(name)), ""),
+  };
+  const isRead = (element: string) => holdsWords(element) && !(isRemark && /^(creator|date)$/.test(element));
+  const additions = together(remarks, withFormulas(archive), withOwnLooks(), withProposals(isRead));
+  return flowingText(archive, "content.xml", isRead, additions);
+}
 
 const together = (...all: readonly Additions[]): Additions => ({
   open: (name, attributes) => all.map((one) => one.open(name, attributes)).join(""),
@@ -73,7 +83,7 @@ function withOwnLooks(): Additions {
 }
 
 /** All proposals stand at the beginning, with the words that they delete; the text only refers to them. */
-function withProposals(): Additions {
+function withProposals(isRead: (element: string) => boolean): Additions {
   const proposals = new Map<string | undefined, { kind?: string; deleted: string }>();
   let proposal: { kind?: string; deleted: string } | undefined;
   return {
@@ -93,7 +103,7 @@ function withProposals(): Additions {
       return "";
     },
     text(text, parent) {
-      if (proposal && holdsWords(parent)) proposal.deleted += text;
+      if (proposal && isRead(parent)) proposal.deleted += text;
     },
   };
 }

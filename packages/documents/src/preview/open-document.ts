@@ -3,6 +3,7 @@ import { deckMarkup, type SlideBox } from "./deck-markup";
 import { escaped, pictureAddress } from "./markup";
 import { mathMarkup } from "./math-markup";
 import type { Attributes, XmlVisitor } from "../office/archive";
+import { holdsWords } from "../office/open-document-words";
 import { raisedAt } from "../raised-text";
 
 interface OpenDocumentSource {
@@ -186,7 +187,7 @@ export function openDocumentMarkup({ walk, walkObject, picture }: OpenDocumentSo
       if (!isInBody || unseenDepth > 0) return;
       if (math.isOpen()) return math.text(text, parent);
       if (parent === "binary-data") html += imageMarkup(Buffer.from(text, "base64"), frameWidth);
-      else if (/^(p|h|span|a|ruby-base|note-citation)$/.test(parent)) html += escaped(text.replace(/\s+/g, " "));
+      else if (parent === "note-citation" || holdsWords(parent)) html += escaped(text.replace(/\s+/g, " "));
     },
     close(name) {
       if (!isInBody) return;

@@ -36,6 +36,15 @@ test.each([
 });
 
 test.each([
+  ["合同(终稿)", "合同（终稿）.docx"],
+  ["2025", "２０２５年报.xlsx"],
+  ["résumé", "re\u0301sume\u0301.pdf"],
+  ["资料 终稿", "资料/报告终稿.md"],
+])("%j finds %j, however either is written", (query, path) => {
+  expect(rankEntries({ session: listing([path]), workspace: [] }, query, 20).entries[0]?.path).toBe(path);
+});
+
+test.each([
   ["note", 30, 10, [15, 5, 20]],
   ["note", 39, 1, [20, 1, 21]],
   ["note", 0, 40, [0, 20, 20]],

@@ -1,5 +1,6 @@
 /** Which entries answer what was typed, in which order, and how the two lists share the room. */
 import type { WorkspaceFileEntry, WorkspaceFileSearchResult } from "@riziro/shared/messages";
+import { comparableText } from "@riziro/shared/text-search";
 import type { TreeEntry } from "./tree-listing";
 
 /** `prefix` stands before each path in the answer. */
@@ -18,6 +19,8 @@ const BROWSED_PER_LIST = 2000;
 const BROWSED_IN_ALL = 3000;
 /** Longer than any path, so that length only decides among equals. */
 const STEP = 2 ** 16;
+
+const comparable = (text: string): string => comparableText(text).text;
 
 function appearsInOrder(letters: readonly string[], name: string): boolean {
   let from = 0;
@@ -38,16 +41,19 @@ function asTyped(query: string): Question {
   const letters = [...query];
   return {
     beginning: query,
-    isMeant: ({ lowerName, lowerPath }) => lowerPath.includes(query) || appearsInOrder(letters, lowerName),
+    isMeant: ({ soughtName, soughtPath }) => soughtPath.includes(query) || appearsInOrder(letters, soughtName),
   };
 }
 
 /** "main/log-file" also means a file that lies some folders deeper. */
-function inPieces(query: string): Question {
-  const pieces = query.split(/[\s/\\]+/).filter(Boolean);
+function inPieces(typed: string): Question {
+  const pieces = typed
+    .split(/[\s/\\]+/)
+    .map(comparable)
+    .filter(Boolean);
   return {
     beginning: pieces.at(-1) ?? "",
-    isMeant: ({ lowerPath }) => pieces.length > 1 && pieces.every((piece) => lowerPath.includes(piece)),
+    isMeant: ({ soughtPath }) => pieces.length > 1 && pieces.every((piece) => soughtPath.includes(piece)),
   };
 }
 
@@ -55,9 +61,9 @@ function matchesIn(listings: readonly Listing[], { beginning, isMeant }: Questio
   const matches: Match[] = [];
   for (const { prefix, entries } of listings) {
     for (const entry of entries) {
-      const { lowerName, isDirectory, path } = entry;
+      const { soughtName, isDirectory, path } = entry;
       if (!isMeant(entry)) continue;
-      const group = (lowerName.startsWith(beginning) ? 0 : 2) + (isDirectory ? 0 : 1);
+      const group = (soughtName.startsWith(beginning) ? 0 : 2) + (isDirectory ? 0 : 1);
       matches.push({ prefix, entry, rank: group * STEP + prefix.length + path.length });
     }
   }
@@ -69,7 +75,7 @@ function best(matches: Match[], count: number, source: WorkspaceFileEntry["sourc
   const worstRank = new Uint32Array(matches.map(({ rank }) => rank)).sort()[count - 1] ?? Infinity;
   return matches
     .filter(({ rank }) => rank <= worstRank)
-    .sort((a, b) => a.rank - b.rank || (a.entry.lowerName < b.entry.lowerName ? -1 : 1))
+    .sort((a, b) => a.rank - b.rank || (a.entry.soughtName < b.entry.soughtName ? -1 : 1))
     .slice(0, count)
     .map(({ prefix, entry: { name, path, isDirectory } }) => ({
       name,
@@ -91,13 +97,13 @@ export function rankEntries(
   typed: string,
   limit: number,
 ): WorkspaceFileSearchResult {
-  const query = typed.toLowerCase();
+  const query = comparable(typed);
   const matchesOf = (question: Question) =>
     [matchesIn(lists.session, question), matchesIn(lists.workspace, question)] as const;
-  const exact = matchesOf(asTyped(query));
-  const [inSession, inWorkspace] = exact.some(({ length }) => length > 0) ? exact : matchesOf(inPieces(query));
+  const exact = matchesOf(typed && !query ? inPieces(typed) : asTyped(query));
+  const [inSession, inWorkspace] = exact.some(({ length }) => length > 0) ? exact : matchesOf(inPieces(typed));
   const browsed = Math.max(limit, BROWSED_PER_LIST);
-  const shares = query ? sharesOf(inSession.length, inWorkspace.length, limit) : ([browsed, browsed] as const);
+  const shares = typed ? sharesOf(inSession.length, inWorkspace.length, limit) : ([browsed, browsed] as const);
   const sessionEntries = best(inSession, shares[0], "session");
   const workspaceEntries = best(inWorkspace, shares[1], "workspace");
   return {

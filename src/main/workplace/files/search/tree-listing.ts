@@ -1,5 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { sep } from "node:path";
+import { comparableText } from "@riziro/shared/text-search";
 import { SKIPPED_FILES, SKIPPED_FOLDERS } from "../skipped-names";
 
 export interface TreeEntry {
@@ -7,15 +8,16 @@ export interface TreeEntry {
   /** From the listed folder on. */
   path: string;
   isDirectory: boolean;
-  lowerName: string;
-  lowerPath: string;
+  /** As they are compared with what somebody types. */
+  soughtName: string;
+  soughtPath: string;
 }
 
 const MAX_ENTRIES = 100_000;
 const FOLDERS_AT_ONCE = 16;
 
 export function treeEntry(name: string, path: string, isDirectory: boolean): TreeEntry {
-  return { name, path, isDirectory, lowerName: name.toLowerCase(), lowerPath: path.toLowerCase() };
+  return { name, path, isDirectory, soughtName: comparableText(name).text, soughtPath: comparableText(path).text };
 }
 
 /** Level by level, so that in a huge tree the deepest is what is missing. Links are named and never followed. */

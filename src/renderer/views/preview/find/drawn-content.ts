@@ -1,5 +1,6 @@
 import { drawnBlocks, partsAt, type DrawnBlock } from "../../../lib/drawn-text";
-import { createMarks, isContent } from "./marks";
+import { createHighlights, isWritten } from "./highlights";
+import { createMarks, isContent, type Marks } from "./marks";
 import type { PlaceInView, ViewText } from "./view-text";
 
 const QUIET_MS = 150;
@@ -7,8 +8,12 @@ const QUIET_MS = 150;
 export const BUSY = "[aria-busy=true], [aria-label=正在加载]";
 
 /** The text of content that is drawn whole. */
-export function drawnContent(container: HTMLElement): ViewText {
-  const marks = createMarks();
+export const drawnContent = (container: HTMLElement): ViewText => textOf(container, createMarks(), isContent);
+
+/** The same where somebody writes. */
+export const writtenContent = (container: HTMLElement): ViewText => textOf(container, createHighlights(), isWritten);
+
+function textOf(container: HTMLElement, marks: Marks, isRead: (around: Element) => boolean): ViewText {
   let marked: readonly PlaceInView[] = [];
   let blocks: readonly DrawnBlock[] = [];
   let observer: MutationObserver | undefined;
@@ -16,7 +21,7 @@ export function drawnContent(container: HTMLElement): ViewText {
     read() {
       // Marks break texts into pieces, and the content may have changed around them.
       marks.clear();
-      blocks = rootsIn(container).flatMap((root) => drawnBlocks(root, isContent));
+      blocks = rootsIn(container).flatMap((root) => drawnBlocks(root, isRead));
       // The marks themselves are no news.
       observer?.takeRecords();
       return blocks.length === 0 && container.querySelector(BUSY) ? undefined : blocks.map(({ text }) => text);

@@ -1,10 +1,19 @@
 /** Marks what was found in a page that is drawn whole, also in the shadow trees of its parts. */
 
 /** A part of a text. A match lies over several when some of its letters are bold, say. */
-interface TextPart {
+export interface TextPart {
   readonly node: Text;
   readonly from: number;
   readonly to: number;
+}
+
+/** How a view shows what was found in it. */
+export interface Marks {
+  clear(): void;
+  /** Takes the place of what was marked before. */
+  show(matches: readonly (readonly TextPart[])[]): void;
+  activate(index: number, isLed: boolean): void;
+  indexWhere(isMeant: (match: Pick<Element, "getBoundingClientRect">) => boolean): number;
 }
 
 const MARK = "mark[data-riziro-find-match]";
@@ -52,7 +61,7 @@ interface MarkedPart extends TextPart {
   match: number;
 }
 
-export function createMarks() {
+export function createMarks(): Marks {
   let texts: MarkedText[] = [];
   /** Of each match, in the order of the page. */
   let marks: HTMLElement[][] = [];
@@ -87,8 +96,7 @@ export function createMarks() {
 
   return {
     clear,
-    /** Takes the place of what was marked before. */
-    show(matches: readonly (readonly TextPart[])[]): void {
+    show(matches) {
       clear();
       marks = matches.map(() => []);
       const partsOf = new Map<Text, MarkedPart[]>();
@@ -102,7 +110,7 @@ export function createMarks() {
       for (const [node, parts] of partsOf) markText(node, parts);
       for (const root of new Set([...partsOf.keys()].map((node) => node.getRootNode()))) provideStyle(root);
     },
-    activate(index: number, isLed: boolean): void {
+    activate(index, isLed) {
       for (const mark of marks[active] ?? []) {
         mark.style.cssText = plainLook;
         delete mark.dataset.riziroFindActive;
@@ -114,8 +122,7 @@ export function createMarks() {
       }
       if (isLed) marks[active]?.[0]?.scrollIntoView({ block: "center", inline: "nearest" });
     },
-    indexWhere: (isMeant: (mark: HTMLElement) => boolean): number =>
-      marks.findIndex(([mark]) => mark !== undefined && isMeant(mark)),
+    indexWhere: (isMeant) => marks.findIndex(([mark]) => mark !== undefined && isMeant(mark)),
   };
 }
 

@@ -2,7 +2,7 @@ import type { TextFile } from "@riziro/shared/messages";
 import { splitFrontmatter } from "@riziro/shared/skills";
 import { useAtom } from "jotai";
 import { List } from "lucide-react";
-import { useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { useCallback, useEffectEvent, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from "react";
 import { BasePathsContext, PictureSessionContext } from "../../../attachments";
 import { parentOf } from "../../../lib/paths";
 import { createReadingPlace, drawnText, type ReadingPlace } from "../../../lib/reading-place";
@@ -13,7 +13,15 @@ import { IconButton } from "../../../ui/icon-button";
 import { ScrollRegion } from "../../../ui/scroll-region";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { countLines } from "../diff/diff-limit";
-import { PreviewTools, type MeantLine, type PreviewViewProps } from "../preview-view";
+import { writtenContent } from "../find/drawn-content";
+import { finderIn } from "../find/view-text";
+import {
+  PreviewTools,
+  usePreviewFinder,
+  type MeantLine,
+  type PreviewFinder,
+  type PreviewViewProps,
+} from "../preview-view";
 import { EditingFrame } from "../text/editing-frame";
 import { TextContent } from "../text/text-content";
 import { TextEditor } from "../text/text-editor";
@@ -77,16 +85,18 @@ function MarkdownDocument({ file, saved, ...props }: MarkdownDocumentProps) {
       </PreviewTools>
       {mode === "read" && <ReadDocument text={edited.text} readingPlace={readingPlace} hasContents={hasContents} />}
       {mode === "write" && (
-        <MarkdownRichEditor
-          editing
-          takesFocus
-          label={`编辑 ${filePath}`}
-          value={edited.text}
-          readingPlace={readingPlace}
-          fileAccess={access}
-          onChange={edited.edit}
-          onSave={edited.save}
-        />
+        <WrittenContent>
+          <MarkdownRichEditor
+            editing
+            takesFocus
+            label={`编辑 ${filePath}`}
+            value={edited.text}
+            readingPlace={readingPlace}
+            fileAccess={access}
+            onChange={edited.edit}
+            onSave={edited.save}
+          />
+        </WrittenContent>
       )}
       {mode === "source" && (
         <TextEditor
@@ -100,6 +110,21 @@ function MarkdownDocument({ file, saved, ...props }: MarkdownDocumentProps) {
         />
       )}
     </EditingFrame>
+  );
+}
+
+/** An editor whose text can be searched. */
+function WrittenContent({ children }: { children: ReactNode }) {
+  const [finder, setFinder] = useState<PreviewFinder | null>(null);
+  const setPlace = useCallback(
+    (place: HTMLDivElement | null) => setFinder(place && finderIn(writtenContent(place))),
+    [],
+  );
+  usePreviewFinder(finder);
+  return (
+    <div ref={setPlace} className="h-full">
+      {children}
+    </div>
   );
 }
 
