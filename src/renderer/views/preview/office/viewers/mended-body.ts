@@ -1,5 +1,5 @@
 import { withEnclosedCharacters } from "@riziro/shared/enclosed-characters";
-import { withMendedParts } from "./mended-parts";
+import { inText, withMendedParts } from "./mended-parts";
 
 const BODY = "word/document.xml";
 /** Underlined room at the end of a paragraph, where somebody is to write a name or a date. */
@@ -14,5 +14,5 @@ export const withMendedBody = (document: ArrayBuffer): ArrayBuffer =>
   withMendedParts(
     document,
     (name) => name === BODY,
-    (text) => withEnclosedCharacters(text).replace(blank, "$&\u2060"),
+    inText((text) => withEnclosedCharacters(text).replace(blank, "$&\u2060")),
   );

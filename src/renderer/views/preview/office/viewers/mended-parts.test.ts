@@ -23,3 +23,12 @@ test("drawings lose the web pages in them, and keep what stands in their place",
   const parts = unzipSync(new Uint8Array(withMendedPictures(document.buffer)));
   expect(strFromU8(parts["word/media/image1.SVG"]!)).toBe(drawing());
 });
+
+test("a photo is drawn as it lies in the file, which is how Office shows it", () => {
+  const photo = (turn: number) =>
+    strToU8(`\xff\xd8Exif\0\0II*\0\x12\x01\x03\0\x01\0\0\0${String.fromCharCode(turn)}\0`, true);
+  const document = zipSync({ "ppt/media/1.jpeg": photo(6), "ppt/media/2.JPG": photo(1) });
+  const parts = unzipSync(new Uint8Array(withMendedPictures(document.buffer)));
+  expect(strFromU8(parts["ppt/media/1.jpeg"]!, true)).not.toContain("Exif");
+  expect(parts["ppt/media/2.JPG"]).toEqual(photo(1));
+});
