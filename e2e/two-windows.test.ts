@@ -52,9 +52,12 @@ test("settings that are open in both windows follow each other, and a save chang
   await address(first).fill("http://127.0.0.1:7890");
   await address(first).press("Enter");
   await expect.poll(() => address(second).inputValue()).toBe("http://127.0.0.1:7890");
+  await address(first).fill("http://127.0.0.1:789");
   await option(second, "跟随系统").click();
+  await expect
+    .poll(() => read((api) => api.getProxySettings()))
+    .toMatchObject({ mode: "system", manualUrl: "http://127.0.0.1:789" });
   await option(first, "跟随系统", true).waitFor();
-  expect((await read((api) => api.getProxySettings())).manualUrl).toBe("http://127.0.0.1:7890");
 
   for (const page of [first, second]) await page.getByRole("option", { name: "Chat 工具" }).click();
   await option(first, "xAI Grok Imagine").click();

@@ -40,19 +40,19 @@ export function ProxyForm({ settings, onChange, test }: ProxyFormProps) {
     });
   }
 
+  /** The field also saves when it goes because another window has chosen another use, which then stays. */
+  function changeAddress(typed: string) {
+    if (inForce === "manual" && typed.trim() !== "") onChange({ manualUrl: typed });
+    else choose("manual", typed);
+  }
+
   return (
     <SettingGroup>
       <SettingRow label="代理" description="Riziro 经过它连接模型供应商">
         <SegmentedChoice options={uses} value={shown} onChange={choose} />
       </SettingRow>
       {shown === "system" && <DetectedProxy />}
-      {shown === "manual" && (
-        <ProxyAddressField
-          settings={settings}
-          isNew={isSettingUp}
-          onChange={(manualUrl) => choose("manual", manualUrl)}
-        />
-      )}
+      {shown === "manual" && <ProxyAddressField settings={settings} isNew={isSettingUp} onChange={changeAddress} />}
       {inForce !== "off" && !isSettingUp && test}
     </SettingGroup>
   );
