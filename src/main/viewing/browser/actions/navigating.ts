@@ -69,7 +69,9 @@ export function navigating(ports: ActionPorts, work: DoWork) {
       const { live } = tab;
       // What agents alone have written there is theirs.
       const isPersons = live !== undefined && live.web.usedAt > -Infinity;
-      if (isPersons && (await tab.asksBeforeClosing())) await live.answered(signal);
+      // They may have answered before we have noticed the question.
+      const stays = live?.dialogs.stays;
+      if (isPersons && (await tab.asksBeforeClosing())) await live.answered(signal, stays);
       session.trace(tab, "tab", `关闭标签页${named(tab)}`);
       session.closeTab(tabId);
       return { tabId, closed: true };

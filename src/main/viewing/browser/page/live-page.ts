@@ -91,7 +91,7 @@ export interface LivePage {
   /** Where it was and is. The browser knows that even of a page that hangs. */
   history(): Promise<Protocol.Page.GetNavigationHistoryResponse>;
   /** Resolves when the person has answered what the page asks. Throws when they stay in it, and while they may. */
-  answered(signal: AbortSignal): Promise<void>;
+  answered(signal: AbortSignal, staysBefore?: number): Promise<void>;
   /** Resolves when the page has begun to show the address; the rest of it may still be loading. */
   load(address: string, signal?: AbortSignal): Promise<void>;
 }
@@ -236,14 +236,13 @@ export async function createLivePage(
     },
   });
 
-  async function answered(signal: AbortSignal): Promise<void> {
-    const { stays } = dialogs;
+  async function answered(signal: AbortSignal, staysBefore = dialogs.stays): Promise<void> {
     try {
       await settled("answer", signal);
     } catch (error) {
       throw dialogs.pending?.type === "beforeunload" && !signal.aborted ? new StaysError(MAY_STAY) : error;
     }
-    if (dialogs.stays > stays) throw new StaysError(STAYS);
+    if (dialogs.stays > staysBefore) throw new StaysError(STAYS);
   }
 
   return {

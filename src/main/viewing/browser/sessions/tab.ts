@@ -325,13 +325,15 @@ export function createTab(
       const page = connection?.live;
       if (!page) return false;
       if (page.dialogs.pending) return page.dialogs.pending.type === "beforeunload";
-      const isDecided = () => page.web.isClosed || page.dialogs.pending !== null;
+      const { stays } = page.dialogs;
+      const hasAsked = () => page.dialogs.pending !== null || page.dialogs.stays > stays;
+      const isDecided = () => page.web.isClosed || hasAsked();
       // Whoever has just chosen to stay would lose the page: the browser forgets the wish until its last question has gone.
       for (let tries = 0; tries < CLOSE_TRIES && !isDecided(); tries++) {
         page.web.devtools.tell("Page.close");
         await until(isDecided, CLOSE_PATIENCE_MS);
       }
-      return page.dialogs.pending !== null;
+      return hasAsked();
     },
     rest: () => connection?.end(),
     close() {
