@@ -1,6 +1,6 @@
 import type { DomActionInput, DomActionResult, Place } from "@riziro/shared/page-visitor";
 import { findFirst } from "./elements";
-import { isFocused, valueOf, write } from "./fields";
+import { isField, isFocused, valueOf, write } from "./fields";
 
 export function domAction({ action, selector, text = "" }: DomActionInput): DomActionResult {
   const element = findFirst(selector);
@@ -13,8 +13,7 @@ export function domAction({ action, selector, text = "" }: DomActionInput): DomA
     control?.focus({ preventScroll: true });
     const written = write(element, text);
     if (!written.ok) {
-      const isField = element instanceof HTMLSelectElement;
-      return isField ? written : { ok: false, error: "目标不是 input、textarea 或 contenteditable。" };
+      return isField(element) ? written : { ok: false, error: "目标不是 input、textarea 或 contenteditable。" };
     }
   }
   return {

@@ -94,10 +94,14 @@ export function write(element: Element | undefined, text: string): Written {
     element.value = option.value;
   } else if (isTextField(element)) {
     const kind = element instanceof HTMLInputElement ? HTMLInputElement : HTMLTextAreaElement;
-    Object.getOwnPropertyDescriptor(kind.prototype, "value")!.set!.call(element, text);
+    const { set } = Object.getOwnPropertyDescriptor(kind.prototype, "value")!;
+    const before = element.value;
+    set!.call(element, text);
     const form = formOf(element);
-    if (form && text && !element.value)
+    if (form && text && !element.value) {
+      set!.call(element, before);
       return { ok: false, error: `这个字段不接受这样的内容，请写成 ${form} 的形式。` };
+    }
   } else if (isEditable(element)) element.textContent = text;
   else return { ok: false, error: "目标不是可编辑字段" };
   element.dispatchEvent(

@@ -97,10 +97,10 @@ test.each<AgentRuntime>(["pi", "claude"])("a phone answers a question and a plan
   await phone.command("answer_questions", { request: asked, answers: { "哪一份？": "甲" } });
   const plan = await until(async () => (await requestsOn(phone!)).plans[0]);
   expect(plan).toMatchObject({ plan: "# 改甲", choices: [{}, {}, {}, {}] });
-  // What a window had begun to answer is of no use any more.
-  expect(await host.page.call("drafts:read", "begun-answers", asked.requestId)).toBeNull();
   // What is written below a request answers it, once somebody can have read it.
   await new Promise((resolve) => setTimeout(resolve, 2100));
+  // What a window had begun to answer is of no use any more.
+  await until(async () => (await host.page.call("drafts:read", "begun-answers", asked.requestId)) === null);
   await expect(phone.command("send_message", { sessionId, text: "嗯？" })).rejects.toThrow("这还不算回答");
   await phone.command("send_message", { sessionId, text: "好的，开始吧" });
   await until(() => phone!.events.some(({ payload }) => payload.event?.type === "run_idle"));

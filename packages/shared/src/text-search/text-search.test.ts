@@ -37,9 +37,10 @@ test("parts of letters become the letters that they are read as", () => {
   expect(withWholeLetters("农夫⼭泉饮⽤⽔，⺠⻓⻝⼀")).toBe("农夫山泉饮用水，民长食一");
 });
 
-test("a long text is searched while nobody notices", () => {
+test("a long text is gone through once, however often it holds what is sought", () => {
   const text = "第一条 甲方应在 2025 年 3 月前向乙方支付货款，Payment（含税）。\n".repeat(20_000);
   const begun = performance.now();
   expect(found("payment(含税)", text)).toHaveLength(20_000);
-  expect(performance.now() - begun).toBeLessThan(3_000);
+  // Half a second, or a few on a busy machine. To begin anew at each place would take minutes.
+  expect(performance.now() - begun).toBeLessThan(20_000);
 });

@@ -83,7 +83,10 @@ export function createSkinLibrary({ builtinDirectory, userDirectory, addressOf }
       const last = sheets.get(directory);
       if (last && last.stamp === stampOf(last.pictures)) return last.css ?? null;
       const pictures = new Set<string>();
-      const css = file.size > LIMITS.css ? refuse("超过 512 KB 上限") : check(await readFile(path, "utf8"), pictures);
+      const css =
+        file.size > LIMITS.css
+          ? refuse("超过 512 KB 上限")
+          : check((await readFile(path, "utf8")).replace(/^\ufeff/, ""), pictures);
       sheets.set(directory, { stamp: stampOf([...pictures]), pictures: [...pictures], css });
       return css ?? null;
     } catch (error) {

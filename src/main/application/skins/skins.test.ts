@@ -71,7 +71,11 @@ test("a package is installed under its id, asked about when it is there already,
   const archive = zip({ ...wrapped, "__MACOSX/._x": "" });
   expect(await installer.installZip(archive, false)).toMatchObject({ ok: true, status: "installed" });
   expect(await installer.installZip(archive, false)).toMatchObject({ status: "conflict", skin: { name: "海" } });
-  expect(await installer.installFolder(put("again", ocean), true)).toMatchObject({ status: "replaced" });
+  expect(
+    await installer.installFolder(put("again", { ...ocean, "skin.css": `\ufeff${ocean["skin.css"]}` }), true),
+  ).toMatchObject({
+    status: "replaced",
+  });
   expect((await library.list()).map(({ id, builtin }) => [id, builtin])).toEqual([
     ["paper", true],
     ["ocean", false],

@@ -6,6 +6,7 @@ import { ToolSwitch } from "../../controls/tool-switch";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
+import { Button } from "../../ui/button";
 import { Disclosure } from "../../ui/disclosure";
 import { SecretInput } from "../../ui/secret-input";
 import { SegmentedChoice } from "../../ui/segmented-choice";
@@ -88,6 +89,7 @@ function PictureService({ isOn, stored, onStored }: PictureServiceProps) {
   const address = useSavedOnLeaving(baseUrl, (typed) => saveField({ baseUrl: typed }));
   const modelName = useSavedOnLeaving(model, (typed) => saveField({ model: typed }));
   const fields = [key, address, modelName];
+  const clear = useAction("API Key 没能清除", () => saveField({ removesKey: "true" }));
   const change = useAction("图片 provider 切换失败", async (field: "mode" | "provider", next: string) => {
     if (next === { mode, provider: provider.value }[field]) return;
     if ((await Promise.all(fields.map((each) => each.commit()))).includes(false)) return;
@@ -125,6 +127,13 @@ function PictureService({ isOn, stored, onStored }: PictureServiceProps) {
               label={provider.keyLabel}
               description={isOn && !hasKey && "已经启用，填写 API Key 之后 AI 就能画图"}
               placeholder={hasKey ? "已配置；输入新 Key 可替换" : provider.keyForm}
+              beside={
+                hasKey && (
+                  <Button isBusy={clear.isBusy} disabled={test.isBusy} onClick={() => clear.run()}>
+                    清除
+                  </Button>
+                )
+              }
             />
             <Disclosure
               key={provider.value}

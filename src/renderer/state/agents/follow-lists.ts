@@ -148,7 +148,7 @@ function tellOfDeletion(deletion: Extract<AgentStreamPayload, { kind: "session_d
     desktopAPI
       .deleteAgentSession(deletion.sessionId)
       .catch((error: unknown) => toast.error("删除未确认", { description: failureText(error) }));
-  toast.error(`“${deletion.title}”未能删除`, {
+  toast.error(deletion.title ? `“${deletion.title}”未能删除` : "会话未能删除", {
     id,
     description: deletion.error ?? "保留了未清理的数据，请处理原因后重试。",
     duration: Infinity,

@@ -32,7 +32,7 @@ export function pictureAccountIn(settings: ToolSettings): PictureSettings {
   return { ...stored, apiKey: settings.credential(TOOL_ID, fieldOf(stored.provider, "ApiKeyEncrypted")) };
 }
 
-/** What a page has sent, as it is stored. Without a new key the provider's own stays. */
+/** What a page has sent, as it is stored. Without a new key the provider's own stays, unless that is to go. */
 export function formPictureCredentials(settings: ToolSettings, sent: Record<string, string>): Record<string, string> {
   const { provider: chosen, mode } = pictureSettingsIn(settings, sent["provider"]);
   // The fields may be those of a provider that is no longer the chosen one.
@@ -41,6 +41,7 @@ export function formPictureCredentials(settings: ToolSettings, sent: Record<stri
   return {
     provider: chosen,
     mode: (sent["mode"] || mode) === "byok" ? "byok" : "official",
+    ...(sent["removesKey"] === "true" && { [fieldOf(provider, "ApiKeyEncrypted")]: "" }),
     ...(apiKey.trim() && { [fieldOf(provider, "ApiKeyEncrypted")]: apiKey.trim() }),
     ...(baseUrl !== undefined && {
       [fieldOf(provider, "BaseUrl")]: checkedServiceAddress(baseUrl, /(\/v1)?(\/images(\/\w+)?)?\/*$/),

@@ -194,6 +194,13 @@ test("a picture is made with the key of the chosen provider, from the question's
     content: "参数缺失：prompt",
     isError: true,
   });
+
+  // What is written for one provider does not choose it, and only a word removes its key.
+  tools.saveCredentials("gpt-image", { fieldsOf: "xai", model: "grok-画图" });
+  expect(tools.describeCredentials("gpt-image")).toMatchObject(described);
+  expect(tools.describeCredentials("gpt-image", "xai")).toMatchObject({ model: "grok-画图" });
+  tools.saveCredentials("gpt-image", { fieldsOf: "openai", removesKey: "true" });
+  expect(tools.describeCredentials("gpt-image")).toMatchObject({ ...described, hasApiKey: "false" });
 });
 
 test.each([

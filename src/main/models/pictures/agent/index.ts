@@ -50,6 +50,8 @@ export interface AgentPicturesPorts {
   changed(record: ImageGenerationRecord): void;
 }
 
+/** Stands in the record of an order that said nothing. */
+const NO_PROMPT = "（无效提示词）";
 const input = z.object({
   prompt: z.string().min(1).max(10_000).describe("What the picture shows, or what to change in the given ones."),
   size: z.enum(pictureSizes).optional(),
@@ -132,7 +134,7 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
       sessionId,
       toolCallId,
       status: "requesting",
-      prompt: prompt || "（无效提示词）",
+      prompt: prompt || NO_PROMPT,
       size,
       quality,
       reference: useLastGeneratedImage
@@ -200,6 +202,7 @@ export function createAgentPictures(ports: AgentPicturesPorts) {
     const failed = all.find(({ id }) => id === generationId);
     if (!failed) throw new Error("图片生成记录不存在或不属于当前会话");
     if (failed.status !== "failed") throw new Error("这张图片没有失败，不需要重试");
+    if (failed.prompt === NO_PROMPT) throw new Error("Agent 没有给出提示词，无法重试。请告诉它要画什么");
     if (retries.has(key) || all.some(({ retryOf }) => retryOf === generationId)) {
       throw new Error("这张图片已经重试过了");
     }

@@ -65,6 +65,16 @@ test("whole days are told as days, until the last one, and are over when that is
   expect(store.getCalendarEvent(id)).toMatchObject({ startAt: day(5), endAt: day(8) });
 });
 
+test("what is at the last moment of a list is in it", async () => {
+  const { call } = start();
+  const at = "2026-05-07 18:00";
+  await call("create_todo", { title: "交表", dueAt: at });
+  await call("create_calendar_event", { title: "碰头", startAt: at });
+  expect((await call("list_todos", { dueBefore: at })).todos).toMatchObject([{ title: "交表" }]);
+  expect((await call("list_todos", { dueBefore: "2026-05-06" })).todos).toEqual([]);
+  expect((await call("list_calendar_events", { from: at, to: at })).events).toMatchObject([{ title: "碰头" }]);
+});
+
 test("a long life hides neither tomorrow nor what was done last, and what a list leaves out is said", async () => {
   const { store, call } = start();
   const day = (date: number) => new Date(2026, 4, date, 9).getTime();

@@ -30,12 +30,14 @@ const tagIds = z.array(idText).optional().describe("标签的 ID，见列表结�
 const groupId = idText.describe("分组的 ID，见列表结果的 groups");
 const expectedUpdatedAt = z.number().describe("刚读到的记录的 updatedAt，原样传回");
 
-function writtenTime(description: string, dateAlone?: "beginning" | "end" | "refused") {
+function writtenTime(description: string, dateAlone?: "beginning" | "end" | "last-moment" | "refused") {
   return z
     .string()
     .transform((text, { addIssue }) => {
       try {
-        return readTime(text, { dateAlone });
+        if (dateAlone !== "last-moment") return readTime(text, { dateAlone });
+        const end = readTime(text, { dateAlone: "end" });
+        return end === readTime(text, { dateAlone: "beginning" }) ? end : end - 1;
       } catch (error) {
         addIssue(messageOf(error));
         return z.NEVER;
@@ -46,6 +48,8 @@ function writtenTime(description: string, dateAlone?: "beginning" | "end" | "ref
 const time = writtenTime(`用户当地时间，如“${WRITTEN_TIME}”`);
 const dueAt = writtenTime(`用户当地时间，如“${WRITTEN_TIME}”；只写日期表示当天，不限时刻；不能早于现在`);
 const endAt = writtenTime(`用户当地时间，如“${WRITTEN_TIME}”；只写日期表示到当天结束`, "end");
+/** What is at that time is among what a list has until then. */
+const until = writtenTime(`用户当地时间，如“${WRITTEN_TIME}”；只写日期表示到当天结束`, "last-moment");
 const reminders = z.array(z.object({ triggerAt: writtenTime(`提醒时间，如“${WRITTEN_TIME}”`, "refused") })).max(50);
 
 interface GivenTimes {
@@ -100,9 +104,9 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
       name: "list_todos",
       effect: "reads",
       description: "列出当前 Agent 项目中的规划 Todo。规划 Todo 与任务图不同，适合记录用户待办和后续事项。",
-      input: () => z.object({ status: status.optional(), dueBefore: endAt.optional(), limit }),
-      async run({ dueBefore, ...query }) {
-        const { items: todos, omitted } = operations.listTodos({ ...query, dueBefore: dueBefore && dueBefore - 1 });
+      input: () => z.object({ status: status.optional(), dueBefore: until.optional(), limit }),
+      async run(query) {
+        const { items: todos, omitted } = operations.listTodos(query);
         return outcome({ ...noteOf(omitted), todos, ...operations.choices("todo") });
       },
     }),
@@ -163,9 +167,9 @@ export function createPlanningTools(ports: PlanningAgentPorts): AgentTool[] {
       effect: "reads",
       description:
         "列出当前 Riziro 工作区的本地日程，不填 from 则从今天开始。用户未明确要求同步外部日历时，日程默认指这里。",
-      input: () => z.object({ from: time.optional(), to: endAt.optional(), limit }),
-      async run({ to, ...query }) {
-        const { items: events, omitted } = operations.listEvents({ ...query, to: to && to - 1 });
+      input: () => z.object({ from: time.optional(), to: until.optional(), limit }),
+      async run(query) {
+        const { items: events, omitted } = operations.listEvents(query);
         return outcome({ ...noteOf(omitted), events, ...operations.choices("calendar") });
       },
     }),

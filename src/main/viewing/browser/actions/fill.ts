@@ -4,6 +4,8 @@ import { highlight } from "./highlight";
 import { keyNamed, pressKey } from "./keys";
 import { isGone, type ElementRef } from "./references";
 
+/** The browser hears of a new focus with the next frame of the page, and drops a text that comes before. */
+const FOCUS_MS = 40;
 const SELECT_ALL = { key: "a", code: "KeyA", windowsVirtualKeyCode: 65 };
 const META = 4;
 const CONTROL = 2;
@@ -27,6 +29,7 @@ export async function fillElement(
   if (kind === "none") throw new Error("目标字段已不可编辑，请重新观察页面后重试。");
   if (kind === "text" || kind === "drawing") {
     if (!hasFocus) throw new Error("无法聚焦目标字段，请重新观察页面后重试。");
+    await pause(FOCUS_MS, signal);
     const { send } = page.commands({ signal });
     const modifiers = process.platform === "darwin" ? META : CONTROL;
     // The page gets them in this order.

@@ -52,6 +52,7 @@ const pages: Record<string, string> = {
     onmessage = () => { for (const end = Date.now() + 5000; Date.now() < end; ); }</script>`,
   "/menu": `<style>ul { display: none } li:hover ul { display: block }</style>
     <li>产品<ul><li><a href="#1">茶具</a></li></ul></li>`,
+  "/date": `<input type="date" value="2026-04-30">`,
   "/mail": `<div id="root" translate="no"><h1>Inbox</h1><b translate="no">Riziro</b>
     <div contenteditable>Dear <span contenteditable="false">Alice</span><p>see you</p></div></div>`,
   "/effects": `<button id="press">按下</button><button id="notice">保存</button><button id="nothing">复制</button>
@@ -226,6 +227,14 @@ test("an agent closes no page in which the person has just chosen to stay", asyn
     await left;
   }
   await page.web.devtools.send("Runtime.evaluate", { expression: "onbeforeunload = null" });
+});
+
+test("a date that is written in another way leaves the field as it is, and the agent hears of the right one", async () => {
+  const { read } = await open("/date");
+  const { actions, target } = browser;
+  const fill = { action: "fill", selector: "input", text: "2026/5/1" } as const;
+  expect(JSON.stringify(await actions.domAction(target, fill))).toContain("请写成 2026-05-01 的形式");
+  expect(await read("document.querySelector('input').value")).toBe("2026-04-30");
 });
 
 test("a page is translated, and not what somebody is writing in it", async () => {

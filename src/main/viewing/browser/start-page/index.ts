@@ -37,6 +37,8 @@ interface Stored {
 
 const MOST_VISITS = 100;
 const MOST_TEXT = 2000;
+/** Searches and maps keep all that the person has chosen in theirs. */
+const LONGEST_ADDRESS = 30_000;
 const SAVE_AFTER_MS = 1000;
 
 export function createStartPage({ path, http, homeUrl, setHomeUrl, iconService }: StartPagePorts): StartPage {
@@ -65,7 +67,7 @@ export function createStartPage({ path, http, homeUrl, setHomeUrl, iconService }
     change({ bookmarks: data().bookmarks.map((each) => (each.url === url ? { ...each, ...changes } : each)) });
 
   function addBookmark(given: { title: string; url: string; favicon?: string }): void {
-    const url = requireText(given.url).trim();
+    const url = requireText(given.url, LONGEST_ADDRESS).trim();
     const title = requireText(given.title).trim();
     const favicon = isPicture(given.favicon) ? given.favicon : "";
     const { href } = readPageAddress(url);
@@ -128,8 +130,8 @@ export function createStartPage({ path, http, homeUrl, setHomeUrl, iconService }
   };
 }
 
-function requireText(value: unknown): string {
-  if (typeof value !== "string" || value.length > MOST_TEXT) throw new Error("请求的参数无效");
+function requireText(value: unknown, most = MOST_TEXT): string {
+  if (typeof value !== "string" || value.length > most) throw new Error("请求的参数无效");
   return value;
 }
 
