@@ -22,7 +22,9 @@ export async function prepareEditorScreenshot(editor: Editor): Promise<PreparedS
   if (shown.querySelectorAll("*").length > SCREENSHOT_LIMITS.MAX_ELEMENTS) {
     throw new Error("文档结构过于复杂，请缩短内容后重试");
   }
-  if (shown.outerHTML.length > SCREENSHOT_LIMITS.MAX_RAW_HTML_BYTES) throw new Error("文档过大，请缩短内容后重试");
+  // Pictures are made as small as they are shown.
+  const { length } = shown.outerHTML.replace(/"data:image\/[^"]*"/g, "");
+  if (length > SCREENSHOT_LIMITS.MAX_RAW_HTML_BYTES) throw new Error("文档过大，请缩短内容后重试");
 
   const copy = shown.cloneNode(true) as HTMLElement;
   const copied = [...copy.querySelectorAll<HTMLElement>("*")];
@@ -31,7 +33,9 @@ export async function prepareEditorScreenshot(editor: Editor): Promise<PreparedS
     element.removeAttribute("contenteditable");
     element.removeAttribute("spellcheck");
   }
-  await Promise.all([...copy.querySelectorAll("img")].map(holdPicture));
+  const pictures = [...copy.querySelectorAll("img")];
+  // One after the other: a photo takes much memory while it is drawn.
+  for (const picture of pictures) await holdPicture(picture, roomForPictures / pictures.length);
 
   const { paddingLeft, paddingRight } = getComputedStyle(shown);
   const room = parseFloat(paddingLeft) + parseFloat(paddingRight);
@@ -76,17 +80,40 @@ function stillOf(film: HTMLVideoElement): string | undefined {
   }
 }
 
+/** In letters. The text and the styles of the page need the rest. */
+const roomForPictures = SCREENSHOT_LIMITS.MAX_HTML_BYTES * 0.6;
+
 /** The host draws the picture in another browser, which may not ask for the person's files. */
-async function holdPicture(picture: HTMLImageElement): Promise<void> {
-  if (!/^https?:/.test(picture.src)) return;
-  const bytes = await fetch(picture.src).then((answer) => answer.blob());
-  picture.src = await new Promise<string>((resolve, reject) => {
+async function holdPicture(picture: HTMLImageElement, room: number): Promise<void> {
+  const isInline = picture.src.startsWith("data:");
+  if (isInline ? picture.src.length <= room : !/^https?:/.test(picture.src)) return;
+  if (!isInline) picture.src = await inlineAddressOf(await (await fetch(picture.src)).blob());
+  if (picture.src.length > room) picture.src = await smallerPicture(picture, room);
+}
+
+/** As large as the document shows it on a fine screen, and smaller where there are many. */
+async function smallerPicture(picture: HTMLImageElement, room: number): Promise<string> {
+  await picture.decode();
+  const { naturalWidth, naturalHeight } = picture;
+  const canvas = document.createElement("canvas");
+  let address = picture.src;
+  for (let width = Math.min(naturalWidth, 2 * SCREENSHOT_LIMITS.MAX_WIDTH); address.length > room; width *= 0.7) {
+    if (width < 100) throw new Error("图片太多，请缩短内容后重试");
+    canvas.width = width;
+    canvas.height = (canvas.width * naturalHeight) / naturalWidth;
+    canvas.getContext("2d")!.drawImage(picture, 0, 0, canvas.width, canvas.height);
+    address = canvas.toDataURL("image/webp", 0.9);
+  }
+  return address;
+}
+
+const inlineAddressOf = (bytes: Blob): Promise<string> =>
+  new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => resolve(reader.result as string);
     reader.onerror = () => reject(reader.error ?? new Error("读取图片失败"));
     reader.readAsDataURL(bytes);
   });
-}
 
 function stylesOfPage(): string {
   return [...document.styleSheets, ...document.adoptedStyleSheets]
