@@ -1,4 +1,4 @@
-import { messagesOf, onOutdated, type Reading } from "./outdated-answers";
+import { onOutdated, type Reading } from "./outdated-answers";
 
 interface HostValue<Value> {
   load(): Promise<Value>;
@@ -58,7 +58,7 @@ export function followHost<Value>(followed: HostValue<Value>): () => void {
     take(value);
   };
   const adjust = (change: () => void) => (isReading || isMissing ? reload() : change());
-  const releases = [subscribe?.(takePushed, reload, adjust), onOutdated(messagesOf([load, ...asks]), reload)];
+  const releases = [subscribe?.(takePushed, reload, adjust), onOutdated([load, ...asks], reload)];
   const onLine = ({ detail }: WindowEventMap["riziro:line"]) => {
     if (detail.connected && (isMissing || !detail.isComplete)) reload();
   };

@@ -3,7 +3,7 @@ import { useAtom } from "jotai";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
-import { messagesOf, onOutdated } from "../../../lib/outdated-answers";
+import { onOutdated } from "../../../lib/outdated-answers";
 import { pairedPhonesAtom } from "../../../state/settings/phone";
 
 const POLL_MS = 5000;
@@ -59,7 +59,7 @@ export function usePairing() {
     readPhones();
     const readUnlessBusy = () => void (isAtWork.current || readPhones());
     const timer = setInterval(readUnlessBusy, POLL_MS);
-    const release = onOutdated(messagesOf([desktopAPI.getRemoteBindings]), readUnlessBusy);
+    const release = onOutdated([desktopAPI.getRemoteBindings], readUnlessBusy);
     return () => {
       clearInterval(timer);
       release();

@@ -2,7 +2,7 @@ import type { RemoteServiceStatus } from "@riziro/shared/messages";
 import { useAtom } from "jotai";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
-import { messagesOf, onOutdated } from "../../../lib/outdated-answers";
+import { onOutdated } from "../../../lib/outdated-answers";
 import { failureText } from "../../../lib/failure-text";
 import { toast } from "../../../lib/toast";
 import { phoneServiceAtom } from "../../../state/settings/phone";
@@ -41,7 +41,7 @@ export function usePhoneService() {
   useEffect(() => {
     void reload();
     const timer = setInterval(() => void reload(), POLL_MS);
-    const release = onOutdated(messagesOf([desktopAPI.getKelvoModeStatus]), () => void reload());
+    const release = onOutdated([desktopAPI.getKelvoModeStatus], () => void reload());
     return () => {
       clearInterval(timer);
       release();
