@@ -248,6 +248,29 @@ test("a global Skill from another computer is off, also in later workspaces, unt
   expect(await isOnIn(last.slug)).toEqual([true, true]);
 });
 
+test("a promoted Skill is on where it was chosen, and nowhere else until the person adds it there", async () => {
+  const { page, slug, folder } = await startWithSkill();
+  const { slug: second } = await page.call("agent:create-workspace", "第二个");
+  const { skillId } = await page.call("agent:promote-skill-to-global", slug, "weekly", [second], true);
+  await page.call("global-skill:copy-to-user", skillId);
+  const { slug: later } = await page.call("agent:create-workspace", "后来的");
+  const isOnIn = async (one: string) =>
+    (await page.call("global-skill:list", one)).map(({ enabledInWorkspace }) => enabledInWorkspace);
+  expect([await isOnIn(second), await isOnIn(slug), await isOnIn(later)]).toEqual([
+    [true, true],
+    [false, false],
+    [false, false],
+  ]);
+  await page.call("global-skill:set-enabled", later, skillId, true);
+  expect((await isOnIn(later))[0]).toBe(true);
+
+  // The workspace's own one would go on being used.
+  commonSkillAt(join(folder, "skills/weekly"));
+  const add = page.call("global-skill:set-enabled", slug, skillId, true);
+  await expect(add).rejects.toThrow("有自己的同名 Skill「weekly」，它优先生效");
+  expect((await isOnIn(slug))[0]).toBe(false);
+});
+
 test("a global Skill that waits on another computer stays on where it was made", async () => {
   const [office, home] = [await startWithSkill(), await startWithSkill()];
   const { skillId } = await office.page.call("global-skill:create-user", "notes", "笔记", "", "# 做法");

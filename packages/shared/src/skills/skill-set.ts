@@ -40,6 +40,8 @@ export interface StoredGlobalSkill {
   source?: SkillOrigin;
   /** It has come from another computer, and nobody has switched it on yet: it is off wherever nothing else was said. */
   awaitsPerson?: true;
+  /** The person has chosen its workspaces: it is off wherever nothing else was said, also in those that come later. */
+  onlyWhereChosen?: true;
 }
 
 /** A global Skill as the merge receives it. */

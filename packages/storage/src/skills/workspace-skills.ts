@@ -7,6 +7,7 @@ import { assertSafePathSegment, isSafePathSegment } from "@riziro/shared/paths";
 import {
   isReplaced,
   type GlobalSkillOverride,
+  type StoredGlobalSkill,
   type WorkspaceSkillCopy,
   type WorkspaceSkillOverrides,
 } from "@riziro/shared/skills";
@@ -32,8 +33,8 @@ interface WorkspaceSkillsOptions {
    * read and a link lies in the way.
    */
   placesOf(workspaceSlug: string, mayBeAway?: boolean): WorkspaceSkillPlaces;
-  /** The global Skills that wait until the person wants them. */
-  waitingSkills?(): readonly string[];
+  /** The global Skills that are not on where a workspace has said nothing of them. */
+  defaults?(): ReadonlyMap<string, GlobalSkillOverride>;
 }
 
 /** One Skill folder as it is found on the disk. */
@@ -50,7 +51,7 @@ export interface FoundSkillFolder {
 export type WorkspaceSkills = ReturnType<typeof createWorkspaceSkills>;
 
 /** All reading is done at once, so that no move or replacement of a folder is seen halfway. */
-export function createWorkspaceSkills({ listWorkspaces, placesOf, waitingSkills }: WorkspaceSkillsOptions) {
+export function createWorkspaceSkills({ listWorkspaces, placesOf, defaults }: WorkspaceSkillsOptions) {
   const documents = new Map<string, JsonDocument<WorkspaceSkillOverrides>>();
 
   function documentOf(workspaceSlug: string, mayBeAway = false): JsonDocument<WorkspaceSkillOverrides> {
@@ -94,8 +95,8 @@ export function createWorkspaceSkills({ listWorkspaces, placesOf, waitingSkills 
   function readWorkspaceSkillOverrides(workspaceSlug: string): WorkspaceSkillOverrides {
     const document = documentOf(workspaceSlug);
     const stored = document.read().value;
-    const waiting = new Map((waitingSkills?.() ?? []).map((skillId) => [skillId, AWAITS_PERSON]));
-    const value = waiting.size > 0 ? withDefaults(stored, waiting) : stored;
+    const unsaid = defaults?.() ?? new Map<string, GlobalSkillOverride>();
+    const value = unsaid.size > 0 ? withDefaults(stored, unsaid) : stored;
     let folders: FoundSkillFolder[] | undefined;
     let isRepaired = false;
     const repaired = Object.entries(value.globalSkills).map(([skillId, override]) => {
@@ -111,7 +112,7 @@ export function createWorkspaceSkills({ listWorkspaces, placesOf, waitingSkills 
       isRepaired = true;
       const now: GlobalSkillOverride = copy
         ? { ...override, replacementWorkspaceSkillId: identifySkill(copy.path).workspaceSkillId }
-        : { enabled: !waiting.has(skillId), updatedAt: new Date().toISOString() };
+        : { enabled: unsaid.get(skillId) !== AWAITS_PERSON, updatedAt: new Date().toISOString() };
       return [skillId, now] as const;
     });
     if (!isRepaired) return value;
@@ -220,6 +221,17 @@ function leadsToFolder(link: string, linksWithin: string | undefined): boolean {
 }
 
 export const AWAITS_PERSON: GlobalSkillOverride = { enabled: false, disabledReason: "awaits-person" };
+const NOT_CHOSEN: GlobalSkillOverride = { enabled: false };
+
+/** What holds for these global Skills where a workspace has said nothing. One that is not named is on. */
+export const unsaidStates = (
+  skills: readonly Pick<StoredGlobalSkill, "skillId" | "awaitsPerson" | "onlyWhereChosen">[],
+): ReadonlyMap<string, GlobalSkillOverride> =>
+  new Map(
+    skills.flatMap(({ skillId, awaitsPerson, onlyWhereChosen }) =>
+      awaitsPerson || onlyWhereChosen ? [[skillId, awaitsPerson ? AWAITS_PERSON : NOT_CHOSEN]] : [],
+    ),
+  );
 
 const withDefaults = (
   { globalSkills }: WorkspaceSkillOverrides,

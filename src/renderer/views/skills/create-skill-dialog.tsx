@@ -27,7 +27,7 @@ const texts = {
   },
   global: {
     title: "新建全局 Skill",
-    description: "创建后保存为用户全局 Skill；工作区生效范围可在详情页单独添加。",
+    description: "创建后在所有工作区生效；不需要它的工作区，可在详情页移除。",
     confirm: "创建全局 Skill",
     created: "已创建全局 Skill：",
     failure: "创建全局 Skill 失败",

@@ -114,7 +114,7 @@ export async function mergeGlobalSkills(
     .map(({ skillId: id, name, updatedAt }) => ({ id, name, updatedAt: Date.parse(updatedAt) }));
   for (const { name: skillId, path } of await skillFoldersIn(join(unpacked, "user"))) {
     assertSafePathSegment(skillId, "导入 Skill");
-    const { slug: packedSlug, updatedAt: changedAt } = await recordIn(path);
+    const { slug: packedSlug, updatedAt: changedAt, ...limits } = await recordIn(path);
     if (known.some(({ id }) => id === skillId)) {
       keepOwn(known, [{ id: skillId, updatedAt: Date.parse(changedAt ?? "") }]);
       continue;
@@ -127,7 +127,8 @@ export async function mergeGlobalSkills(
       continue;
     }
     const built = buildGlobalSkillRecord(path, skillId, "user-global");
-    const record = { ...built, slug, updatedAt: changedAt ?? built.updatedAt, awaitsPerson: true as const };
+    const updatedAt = changedAt ?? built.updatedAt;
+    const record = { ...built, ...limits, slug, updatedAt, awaitsPerson: true as const };
     workspaces.decideEverywhere(skillId, () => AWAITS_PERSON);
     await globals.put(record, (folder) => copySkillDirectory(path, folder, { exclude: NOT_COPIED }));
     taken.push(slug);
@@ -136,11 +137,17 @@ export async function mergeGlobalSkills(
 }
 
 /** The folder of a global Skill is named after its id, so its slug stands in its record. */
-async function recordIn(folder: string): Promise<{ slug: unknown; updatedAt: string | undefined }> {
+async function recordIn(
+  folder: string,
+): Promise<{ slug: unknown; updatedAt: string | undefined; onlyWhereChosen?: true }> {
   const text = readFile(globalRecordIn(folder), "utf8");
   const stored: unknown = await text.then(JSON.parse).catch(() => undefined);
-  const { slug, updatedAt } = isRecord(stored) ? stored : {};
-  return { slug, updatedAt: typeof updatedAt === "string" ? updatedAt : undefined };
+  const { slug, updatedAt, onlyWhereChosen } = isRecord(stored) ? stored : {};
+  return {
+    slug,
+    updatedAt: typeof updatedAt === "string" ? updatedAt : undefined,
+    ...(onlyWhereChosen === true && { onlyWhereChosen }),
+  };
 }
 
 async function skillFoldersIn(parent: string): Promise<{ name: string; path: string }[]> {

@@ -165,7 +165,11 @@ export function createGlobalChanges(store: SkillStore) {
       name: slug,
       slug,
       ...(source.awaitsPerson && { awaitsPerson: true }),
+      ...(source.onlyWhereChosen && { onlyWhereChosen: true }),
     };
+    if (source.onlyWhereChosen) {
+      workspaces.decideEverywhere(record.skillId, (_, decided) => ({ enabled: decided[skillId]?.enabled === true }));
+    }
     return shown(
       await globals.put(record, async (folder) => {
         await copySkillDirectory(source.path, folder, { exclude: GLOBAL_BOOKKEEPING });

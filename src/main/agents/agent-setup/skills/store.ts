@@ -10,6 +10,7 @@ import {
   workspaceCopyOf,
   identifySkill,
   resolveInsideDirectory,
+  unsaidStates,
   type FoundSkillFolder,
   type GlobalSkill,
   type IdentifiedSkillMark,
@@ -86,7 +87,7 @@ export function createSkillStore(ports: SkillsPorts) {
   const workspaces = createWorkspaceSkills({
     listWorkspaces: sessions.listWorkspaces,
     placesOf,
-    waitingSkills: () => globals.list().flatMap(({ skillId, awaitsPerson }) => (awaitsPerson ? skillId : [])),
+    defaults: () => unsaidStates(globals.list()),
   });
   const changes = createKeyedQueue();
 

@@ -4,7 +4,7 @@ import { ensureFolder, flushFolderSync, renamePatiently } from "@riziro/storage/
 import { AWAITS_PERSON, identifySkill, type FoundSkillFolder } from "@riziro/storage/skills";
 import { toSlugKey } from "@riziro/shared/paths";
 import { isReplaced, isReplacementOf, type GlobalSkillOverride } from "@riziro/shared/skills";
-import type { SkillStore } from "./store";
+import type { SkillStore, WorkspaceSkillFolder } from "./store";
 
 /** The workspace's copy is what agents get there. */
 export const replacedBy = (slug: string, id: string, before?: GlobalSkillOverride): GlobalSkillOverride => ({
@@ -18,11 +18,18 @@ export const replacedBy = (slug: string, id: string, before?: GlobalSkillOverrid
 
 /** In force again it takes the place of its copy, which may hold the person's work and only rests from then on. */
 export function setGlobalEnabled(store: SkillStore, workspaceSlug: string, skillId: string, enabled: boolean): void {
-  const { awaitsPerson } = store.globals.find(skillId);
+  const { awaitsPerson, slug } = store.globals.find(skillId);
   const before = store.workspaces.readWorkspaceSkillOverrides(workspaceSlug).globalSkills[skillId];
-  if (enabled && isReplaced(before)) {
-    const copy = store.foldersOf(workspaceSlug).find((each) => isReplacementOf(skillId, before, each.copy));
-    if (copy?.isActive) moveSkill(store, workspaceSlug, copy, false);
+  if (enabled) {
+    const folders = store.foldersOf(workspaceSlug).filter(({ isActive }) => isActive);
+    const copy = folders.find((each) => isReplacementOf(skillId, before, each.copy));
+    const isNamesake = (each: WorkspaceSkillFolder) =>
+      toSlugKey(each.slug) === toSlugKey(slug) && each.mark.sourceSkillId !== skillId && each !== copy;
+    if (folders.some(isNamesake)) {
+      const { name } = store.workspaceOf(workspaceSlug);
+      throw new Error(`工作区「${name}」有自己的同名 Skill「${slug}」，它优先生效。请先在那里停用它`);
+    }
+    if (copy) moveSkill(store, workspaceSlug, copy, false);
   }
   store.setOverride(workspaceSlug, skillId, {
     ...(!enabled && isReplaced(before) && before),

@@ -99,6 +99,7 @@ export function createWorkspaceChanges(store: SkillStore, lists: SkillLists) {
       version: sources.version === "default" ? "1.0.0" : version,
       createdAt: now,
       updatedAt: now,
+      onlyWhereChosen: true,
     };
     // Before it is there: cut off or refused from here on, it is in force nowhere that was not chosen.
     workspaces.decideEverywhere(record.skillId, (slug) => ({ enabled: targets.includes(slug), updatedAt: now }));
