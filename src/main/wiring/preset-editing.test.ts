@@ -224,7 +224,7 @@ test("a new session begins with its preset's model, and one that is at work keep
 });
 
 test("a promoted preset goes on in the same sessions, and other workspaces can take a copy", async () => {
-  const { page, sessions, newSession, create, presetOf } = await start();
+  const { page, sessions, newSession, create, presetOf, refusal } = await start();
   const preset = await create({ disabledTools: ["Bash"] });
   const session = await newSession();
   await page.call("agent:rebind-session-preset-reference", session.id, own(preset.id));
@@ -239,6 +239,17 @@ test("a promoted preset goes on in the same sessions, and other workspaces can t
   const taken = await page.call("agent:import-preset-from-workspace", other.slug, "default", preset.id);
   expect(taken).toMatchObject({ name: "审查", disabledTools: ["Bash"], workspaceSlug: other.slug });
   expect(taken.id).not.toBe(preset.id);
+
+  // Here it is in use, and would be deleted without another in its place.
+  const used = await create({ name: "在用" });
+  await page.call("agent:rebind-session-preset-reference", session.id, own(used.id));
+  const promote = (target: string, keepsCopy: boolean) =>
+    page.call("agent:promote-workspace-preset-to-global", "default", used.id, [target], keepsCopy);
+  expect(await refusal(promote(other.slug, false))).toContain("「在用」仍被会话或自动任务使用");
+  disk.refuses = "_config.json";
+  expect(await refusal(promote("default", true)).finally(() => (disk.refuses = ""))).toContain("磁盘已满");
+  expect(await page.call("agent:list-global-presets")).toHaveLength(1);
+  expect(sessions.getSession(session.id)!.presetReference).toMatchObject(own(used.id));
 
   await page.call("agent:enable-global-preset-in-workspace", other.slug, global(promoted.id));
   const frozen = await page.call("agent:copy-preset-to-workspace", global(promoted.id), other.slug);

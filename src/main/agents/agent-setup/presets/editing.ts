@@ -1,6 +1,6 @@
 /** Presets are made, copied, changed and removed. The built-in ones can only be copied. */
 import { isDeepStrictEqual } from "node:util";
-import type { PresetCreateInput, PresetUpdate } from "@riziro/shared/messages";
+import type { PresetCreateInput, PresetReferenceBlocker, PresetUpdate } from "@riziro/shared/messages";
 import {
   presetReferenceTo,
   PresetResolutionError,
@@ -8,6 +8,7 @@ import {
   type AgentPreset,
   type PresetReference,
 } from "@riziro/shared/presets";
+import { allOrNothing } from "./all-or-nothing";
 import { checkedReference, type PresetBindings } from "./bindings";
 import type { PresetCatalog } from "./catalog";
 import { isUsable } from "./choice";
@@ -171,27 +172,38 @@ export function createPresetEditing({ catalog, references, bindings, enablement,
       throw new PresetResolutionError("PRESET_DELETE_BLOCKED", message, report);
     }
     references.refuseWhileBase(reference);
+    removeGlobal(presetId);
+  }
+
+  const removeGlobal = (presetId: string) =>
     global.change(({ presets, workspaceScopes: { [presetId]: _, ...workspaceScopes } }) => ({
       presets: presets.filter(({ id }) => id !== presetId),
       workspaceScopes,
     }));
-  }
 
   /** The workspace's sessions go on under the new preset, which says the same. Where it is not offered they stay. */
   async function promote(slug: string, presetId: string, targetSlugs: readonly string[], keepsCopy: boolean) {
     const preset = ownIn(slug, presetId, "工作区预设不存在");
     const own = presetReferenceTo(preset, slug);
-    if (!keepsCopy) references.refuseWhileBase(own);
-    const promoted = createGlobal(drafts.portable(preset, slug), targetSlugs);
     const isOffered = targetSlugs.includes(slug);
-    if (isOffered) {
-      const { blockers } = references.reportOn(own);
-      const ofWorkspace = blockers.filter(({ workspaceSlug }) => workspaceSlug === slug);
-      await rebinding.moveUsers(slug, ofWorkspace, presetReferenceTo(promoted));
+    if (!keepsCopy) {
+      references.refuseWhileBase(own);
+      const advice = "请让当前工作区也在生效范围内，或选择保留原工作区能力";
+      const staysUsed = ({ workspaceSlug }: PresetReferenceBlocker) => !isOffered || workspaceSlug !== slug;
+      enablement.refuseWhileUsed(own, staysUsed, `「${preset.name}」仍被会话或自动任务使用。${advice}`);
     }
-    if (!keepsCopy) await deleteIn(slug, presetId);
-    else if (!references.isWorkedWith(own)) await enablement.setOwnEnabled(slug, presetId, false);
-    return promoted;
+    return allOrNothing(async (undo) => {
+      const promoted = createGlobal(drafts.portable(preset, slug), targetSlugs);
+      undo(() => removeGlobal(promoted.id));
+      if (isOffered) {
+        const { blockers } = references.reportOn(own);
+        const ofWorkspace = blockers.filter(({ workspaceSlug }) => workspaceSlug === slug);
+        await rebinding.moveUsers(slug, ofWorkspace, presetReferenceTo(promoted), undo);
+      }
+      if (!keepsCopy) await deleteIn(slug, presetId);
+      else if (!references.isWorkedWith(own)) await enablement.setOwnEnabled(slug, presetId, false);
+      return promoted;
+    });
   }
 
   return {

@@ -2,6 +2,7 @@
 import type { Automation, PresetReferenceBlocker, PresetScopeRebindResult } from "@riziro/shared/messages";
 import { presetReferenceTo, PresetResolutionError, type PresetReference } from "@riziro/shared/presets";
 import type { Sessions } from "../../../workplace/sessions";
+import { allOrNothing, type Undo } from "./all-or-nothing";
 import { checkedReference, type PresetBindings } from "./bindings";
 import type { PresetCatalog } from "./catalog";
 import { sharedReference, type PresetEnablement } from "./enablement";
@@ -27,7 +28,6 @@ interface RebindingParts {
 }
 
 export type PresetRebinding = ReturnType<typeof createPresetRebinding>;
-type Undo = (step: () => unknown) => void;
 type Counts = Record<PresetReferenceBlocker["reason"], number>;
 
 export function createPresetRebinding(parts: RebindingParts) {
@@ -114,26 +114,4 @@ export function createPresetRebinding(parts: RebindingParts) {
       return automations.rebindAutomation(id, reference);
     },
   };
-}
-
-/** When a step fails, those before it are undone, the latest first. */
-async function allOrNothing<Result>(work: (undo: Undo) => Promise<Result>): Promise<Result> {
-  const done: (() => unknown)[] = [];
-  try {
-    return await work((step) => done.unshift(step));
-  } catch (error) {
-    const rollbackFailures: string[] = [];
-    for (const undo of done) {
-      try {
-        await undo();
-      } catch (failure) {
-        rollbackFailures.push((failure as Error).message);
-      }
-    }
-    if (rollbackFailures.length === 0) throw error;
-    throw new PresetResolutionError("PRESET_WRITE_FAILED", "预设作用域改绑失败，且部分回滚未完成", {
-      cause: (error as Error).message,
-      rollbackFailures,
-    });
-  }
 }
