@@ -104,6 +104,10 @@ test("a project takes its sessions along: moved, removed, opened again, and on a
   sessions.appendMessages(id, [prompt(LONG, "long")]);
   sessions.updateSession(id, { attachedDirectories: [place], permissionMode: "auto" });
   const unwanted = await newSession("不要的", workspace.id);
+  await page.call("agent:update-workspace", workspace.id, { name: "新官网" });
+  const turn = { type: "result", subtype: "success", usage: { input_tokens: 7 } } as const;
+  const yesterday = Date.now() - 24 * 3600 * 1000;
+  sessions.appendMessages(id, [{ ...turn, _createdAt: yesterday }]);
 
   // What a turn says while the folder is away waits for it. A disk that is not connected leaves an empty one behind.
   renameSync(join(place, "first"), join(place, "second"));
@@ -111,16 +115,20 @@ test("a project takes its sessions along: moved, removed, opened again, and on a
   const receipt = sessions.enqueueMessages(id, [prompt("之后")]);
   expect(await page.call("agent:get-project-status", workspace.id)).toMatchObject({ isAway: true });
   expect(await page.call("agent:search-messages", "很长的话")).toEqual([]);
+  const usage = () => page.call("agent:get-workspace-heatmap-daily", workspace.id);
+  expect(await usage()).toEqual([]);
   expect((await open(join(place, "first"))).warnings).toEqual([expect.stringContaining("现在是空的")]);
   await page.call("agent:delete-session", unwanted.id);
   expect((await open(join(place, "second"))).warnings).toEqual([
-    expect.stringContaining("2 个会话已属于项目「first」"),
+    expect.stringContaining("2 个会话已属于项目「新官网」"),
   ]);
   await page.call("agent:remove-project-workspace", sessions.listWorkspaces()[0]!.id);
   await page.call("agent:relocate-project-workspace", { id: workspace.id, rootPath: join(place, "second") });
   await sessions.flush(5000);
   expect(receipt.accepted && (await receipt.completion)).toEqual({ status: "saved" });
   expect(readdirSync(join(place, "first"))).toEqual([]);
+  expect(await usage()).toMatchObject([{ tokens: 7 }]);
+  expect(sessions.getWorkspace(workspace.id)).toMatchObject({ name: "新官网" });
   // What was deleted meanwhile goes when the folder is back.
   expect(sessions.getSession(unwanted.id)).toBeUndefined();
   await expect.poll(() => filesIn(place).filter((path) => path.includes(unwanted.id))).toEqual([]);

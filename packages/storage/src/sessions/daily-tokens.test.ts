@@ -15,7 +15,7 @@ test("what a fork has taken along is counted once, and a turn that was stopped c
   for (const [name, lines] of logs)
     writeFileSync(join(folder, name), lines.map((line) => JSON.stringify(line)).join("\n"));
   const paths = logs.map(([name]) => join(folder, name));
-  const days = await sumDailyTokens(
+  const { days } = await sumDailyTokens(
     paths,
     { first: "2026-05-01", last: "2026-05-04" },
     (line) => JSON.parse(line) as SDKMessage,

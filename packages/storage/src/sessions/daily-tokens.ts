@@ -10,12 +10,20 @@ export function dayKeyOf(time: number | Date): string {
     .join("-");
 }
 
-/** What the turns in these logs used on each day from the first to the last. A log that cannot be read counts nothing. */
+export interface CountedTokens {
+  /** By the day's key. */
+  days: Map<string, number>;
+  /** No log was missing from the count. */
+  isWhole: boolean;
+}
+
+/** What the turns in these logs used on each day from the first to the last. */
 export async function sumDailyTokens(
   paths: readonly string[],
   { first, last }: { first: string; last: string },
   parse: (line: string) => SDKMessage | undefined,
-): Promise<Map<string, number>> {
+): Promise<CountedTokens> {
+  let isWhole = true;
   const days = new Map<string, number>();
   const linesOf = createPacedReader();
   /** A fork begins with the messages of the session that it comes from. */
@@ -36,7 +44,8 @@ export async function sumDailyTokens(
       }
     } catch (error) {
       console.warn(`[Agent 会话] 无法统计用量 (${path}):`, error);
+      isWhole = false;
     }
   }
-  return days;
+  return { days, isWhole };
 }

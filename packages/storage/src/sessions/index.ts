@@ -1,5 +1,5 @@
 export { compactLog, type CompactedLines } from "./compact-log";
-export { dayKeyOf } from "./daily-tokens";
+export { dayKeyOf, type CountedTokens } from "./daily-tokens";
 export { createMessageStore, type MessageStore } from "./message-store";
 export { loggedSessions, rebuildSessionIndex } from "./rebuild-session-index";
 export { companionPaths, contextUsagePathOf, isSessionUuid, messagePathIn } from "./session-files";

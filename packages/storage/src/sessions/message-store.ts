@@ -13,7 +13,7 @@ import { createAgentPayloadCodec, createBlobStore, type PayloadCodec } from "../
 import { createLineLog, fileStamp, tellDamage, type LineLog } from "../files";
 import { readLineBatches } from "../files/line-batches";
 import { layoutOf, type SessionStorePaths } from "../root";
-import { sumDailyTokens } from "./daily-tokens";
+import { sumDailyTokens, type CountedTokens } from "./daily-tokens";
 import { EMPTY_OUTLINE, extendOutline, type Outline } from "./outline";
 import { createSessionSearch, searchSessions, type SessionSearch } from "./search";
 import { companionPaths, messagePathIn, type MessagePath } from "./session-files";
@@ -40,7 +40,7 @@ export interface MessageStore {
   readPage(sessionId: string, page?: MessagePageRequest): Promise<SDKMessagePage>;
   replace(sessionId: string, messages: readonly SDKMessage[]): Promise<void>;
   outline(sessionId: string): Promise<AgentNavigationEntry[]>;
-  dailyTokens(sessionIds: readonly string[], days: { first: string; last: string }): Promise<Map<string, number>>;
+  dailyTokens(sessionIds: readonly string[], days: { first: string; last: string }): Promise<CountedTokens>;
   search(query: string, sessions: readonly StoredAgentSession[]): Promise<AgentSessionSearchHit[]>;
   /** For one who decides session by session where to look. */
   searchEach(query: string): SessionSearch;

@@ -164,9 +164,11 @@ export function registerSessionHandlers(messages: PageMessages, ports: SessionsP
   messages.handle("agent:get-workspace-heatmap-daily", (_, workspaceId) => {
     const { runtimeDir } = folders.storageOf(workspaces.known(workspaceId));
     const ids = records.list(true).flatMap((session) => (session.workspaceId === workspaceId ? session.id : []));
-    return dailyTokenUsage(join(runtimeDir, "token-usage.json"), (days) =>
-      store.dailyTokens(ids.filter(isAtHand), days),
-    );
+    const atHand = ids.filter(isAtHand);
+    return dailyTokenUsage(join(runtimeDir, "token-usage.json"), async (days) => {
+      const counted = await store.dailyTokens(atHand, days);
+      return { ...counted, isWhole: counted.isWhole && atHand.length === ids.length };
+    });
   });
 
   function foldersIn(workspaceId: string, sessionId: string) {

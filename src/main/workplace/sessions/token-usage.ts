@@ -1,6 +1,6 @@
 /** The tokens that a workspace used on each day of the last year. A day that is over is counted once, and kept. */
 import { createJsonDocument } from "@riziro/storage/files";
-import { dayKeyOf } from "@riziro/storage/sessions";
+import { dayKeyOf, type CountedTokens } from "@riziro/storage/sessions";
 import { isRecord } from "@riziro/shared";
 import type { DailyTokenUsage } from "@riziro/shared/messages";
 
@@ -13,7 +13,7 @@ interface DailyTokenUsageCache {
 
 export async function dailyTokenUsage(
   cachePath: string,
-  count: (days: { first: string; last: string }) => Promise<Map<string, number>>,
+  count: (days: { first: string; last: string }) => Promise<CountedTokens>,
 ): Promise<DailyTokenUsage[]> {
   const file = createJsonDocument<DailyTokenUsageCache | undefined>({
     path: cachePath,
@@ -25,11 +25,13 @@ export async function dailyTokenUsage(
   if (cache && cache.lastFinalizedDate >= last) return cache.daily;
 
   const uncounted = cache ? dayAfter(new Date(`${cache.lastFinalizedDate}T12:00`), 1) : yearAgo;
-  const counted = [...(await count({ first: uncounted, last }))].map(([date, tokens]) => ({ date, tokens }));
+  const { days, isWhole } = await count({ first: uncounted, last });
+  const counted = [...days].map(([date, tokens]) => ({ date, tokens }));
   const daily = [...(cache?.daily ?? []), ...counted]
     .filter(({ date }) => date >= yearAgo)
     .sort((one, other) => one.date.localeCompare(other.date));
-  file.write({ version: 1, lastFinalizedDate: last, daily, cachedAt: Date.now() });
+  // What is missing now, with a project's disk for example, is counted when it is there again.
+  if (isWhole) file.write({ version: 1, lastFinalizedDate: last, daily, cachedAt: Date.now() });
   return daily;
 }
 

@@ -79,10 +79,12 @@ export function createBinding(configRoot: string, workspaces: Workspaces, remove
       throw new ProjectWorkspaceError("already-bound", `该目录已绑定为项目「${other.name}」，不能重复绑定：${root}`);
     },
 
+    /** It keeps the name that it has here: the one in its folder may be that from before the person has changed it. */
     relocate(id: string, root: string): ProjectWorkspaceResult {
       const { degradedFromProject: _, ...old } = project(id, "不能重新定位");
-      const { name, warnings, recognized } = furnish(root, old.name);
-      const workspace = { ...old, name, rootPath: root, updatedAt: Date.now() };
+      const { name } = old;
+      const { warnings, recognized } = furnish(root, name);
+      const workspace = { ...old, rootPath: root, updatedAt: Date.now() };
       workspaces.replace(workspace);
       console.info(`[Agent 工作区] 已重新定位项目工作区（保留 id/slug）: ${name} ${old.rootPath ?? "(无)"} → ${root}`);
       return { workspace, created: false, warnings, recognized };

@@ -14,7 +14,7 @@ import { isFolder, PROJECT_FOLDER, PROJECT_LOG } from "../log-files";
 import type { Workspaces } from "../workspaces";
 
 export type RemovedProjects = ReturnType<typeof createRemovedProjects>;
-type RemovedProject = Pick<AgentWorkspace, "id" | "slug" | "rootPath">;
+type RemovedProject = Pick<AgentWorkspace, "id" | "slug" | "rootPath"> & Partial<Pick<AgentWorkspace, "name">>;
 
 const NOTE = "removed-project.json";
 
@@ -26,7 +26,8 @@ export function createRemovedProjects(workspacesDir: string, index: SessionIndex
       const note: unknown = JSON.parse(readFileSync(noteOf(slug), "utf8"));
       if (!isRecord(note) || typeof note.id !== "string") return [];
       const isFree = !workspaces.get(note.id) && !workspaces.findBySlug(slug);
-      return isFree ? { id: note.id, slug, rootPath: String(note.rootPath) } : [];
+      const { id, name } = note;
+      return isFree ? { id, slug, rootPath: String(note.rootPath), ...(typeof name === "string" && { name }) } : [];
     } catch {
       return [];
     }
@@ -56,8 +57,8 @@ export function createRemovedProjects(workspacesDir: string, index: SessionIndex
       const project = removedProjects().find((one) => one.id === workspaceId);
       return !isFolder(project && join(project.rootPath!, PROJECT_FOLDER, "sessions", id));
     },
-    remember({ id, slug, rootPath }: AgentWorkspace): void {
-      atomicWriteFileSync(noteOf(slug), JSON.stringify({ id, rootPath }));
+    remember({ id, slug, rootPath, name }: AgentWorkspace): void {
+      atomicWriteFileSync(noteOf(slug), JSON.stringify({ id, rootPath, name }));
     },
 
     /** A removed project is known by its sessions. Only one that had none is known by its place. */
