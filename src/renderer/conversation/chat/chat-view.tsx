@@ -12,6 +12,7 @@ import { removeDivider } from "./context/context-dividers";
 import { createMessageActions } from "./message-actions";
 import { ChatNavigation, ExcerptBar } from "./navigation/chat-navigation";
 import { useFoundMessage } from "./navigation/found-message";
+import { MissingPromptsNotice } from "./prompts/missing-prompts-notice";
 import { PromptSidebar } from "./prompts/prompt-sidebar";
 import { useCoreRequests } from "./sending/core-requests";
 import { sideBySideAtom } from "./side-by-side-button";
@@ -71,6 +72,7 @@ function ChatMessages({ conversationId }: { conversationId: string }) {
       {readFailure !== null && (
         <StatusNotice message={readFailure} onRetry={() => void readNewest(store, conversationId)} />
       )}
+      <MissingPromptsNotice conversationId={conversationId} />
       <ChatTimeline
         conversationId={conversationId}
         isSideBySide={isSideBySide}
