@@ -144,7 +144,11 @@ test("a bot arrives turned off, and goes on with its chats when it is turned on"
   await until(() => dingtalk.lineCount() === 0);
 
   const next = await start();
+  // Its default for agents is gone, so the one that comes along takes its place.
+  await next.page.call("channel:delete", next.channelId);
+  await next.page.call("settings:update", { agentChannelId: next.channelId });
   await imported(next, path, "correct horse");
+  expect(await next.page.call("settings:get")).toMatchObject({ agentChannelId: old.channelId });
   const { bots } = await next.page.call("bots:list", "dingtalk");
   expect(bots[0]!.names).toEqual({ "staff-1": "staff-1 的昵称" });
   const defaultWorkspaceId = next.workspace.id;

@@ -431,7 +431,7 @@ test("a hostile package changes nothing outside, and gives itself no rights", as
   });
   const before = host.page.call("settings:get");
   const found = await opened(host, path);
-  expect(found.personal!.replaces).toEqual(["你的名字", "外观"]);
+  expect(found.personal!.replaces).toEqual(["外观", "你的名字"]);
   const { tempDir, manifest: read } = found;
   const result = await host.page.call("migration:confirmImport", { tempDir, manifest: read, pathMappings: {} });
   expect(result.success).toBe(true);

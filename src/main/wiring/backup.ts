@@ -72,7 +72,8 @@ export function wireBackup(areas: Areas): void {
       follow: ({ sessionId }) => rm(seenFilesPathOf(layout.seenFilesDir, sessionId), { force: true }),
     },
   });
-  carried.documents.push({
+  // Before the channels, one of which would take the place of a default that comes along.
+  carried.documents.unshift({
     place: rootPlaces.settingsPath,
     packedAs: "auth/settings.json",
     replaces: (packed) => replacedSettings(packed, settings.get()),

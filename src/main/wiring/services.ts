@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { createDocumentReader } from "@riziro/documents";
 import { rootPlaces } from "@riziro/storage/root";
 import { createLate } from "@riziro/storage/work";
-import { hasAgentEndpoint } from "@riziro/shared/providers";
+import { nextChannelForAgents } from "@riziro/shared/providers";
 import { version } from "../../../package.json";
 import { createAccount, type Account } from "../models/account";
 import { createAttachments } from "../models/attachments";
@@ -35,6 +35,7 @@ export function wireServices(base: Base) {
   });
   base.quit.flush.push({ label: "channelLogins", run: channels.settled });
   channels.registerHandlers(desktop.messages);
+  const modelsArrived = () => provideAgentModel(base.settings, channels.store.list());
   const account: Account = createAccount({
     address: addresses.service,
     http: channels.http,
@@ -46,7 +47,7 @@ export function wireServices(base: Base) {
     channels: channels.store,
     changed: () => catalogChanged("account"),
     channelsChanged: () => catalogChanged("channels"),
-    modelsArrived: () => provideAgentModel(base.settings, channels.store.list()),
+    modelsArrived,
   });
   account.registerHandlers(desktop.messages);
   base.carried.documents.push({
@@ -56,7 +57,10 @@ export function wireServices(base: Base) {
     withoutKeys: withoutChannelKeys,
     merge(packed) {
       const isNew = channels.store.merge(packed);
-      if (isNew) catalogChanged("channels");
+      if (isNew) {
+        catalogChanged("channels");
+        modelsArrived();
+      }
       return isNew;
     },
   });
@@ -80,23 +84,20 @@ export function wireServices(base: Base) {
   };
 }
 
-/** Whoever has chosen no channel for agents yet gets the first that can serve them. */
+/** Whoever has no default channel for agents, or has lost it, gets one that can serve them. */
 function provideAgentModel({ get, update }: Base["settings"], channels: readonly StoredChannel[]): void {
-  const { agentChannelIds = [], ...defaults } = get();
+  const { agentChannelIds = [], agentChannelId } = get();
   const isThere = (id: string | undefined) => channels.some((channel) => channel.id === id);
-  const capable = channels.filter((channel) => channel.enabled && hasAgentEndpoint(channel.provider));
-  const [first] = capable;
-  if (agentChannelIds.some(isThere) || !first) return;
-  // Channels of an earlier account are no choice any more.
-  const { agentChannelId, agentModelId } = isThere(defaults.agentChannelId) ? defaults : {};
+  const next = isThere(agentChannelId) ? undefined : nextChannelForAgents(channels, agentChannelIds);
+  if (!next) return;
   try {
     update({
-      agentChannelIds: capable.map(({ id }) => id),
-      agentChannelId: agentChannelId ?? first.id,
-      agentModelId: agentModelId ?? first.models.find(({ enabled }) => enabled)?.id,
+      agentChannelIds: [...new Set([...agentChannelIds.filter(isThere), next.id])],
+      agentChannelId: next.id,
+      agentModelId: next.models.find(({ enabled }) => enabled)?.id,
     });
-    console.info(`[渠道管理] 首次自动配置 ${capable.length} 个 Agent 供应商`);
+    console.info(`[渠道管理] 已自动配置 Agent 的默认渠道: ${next.name}`);
   } catch (error) {
-    console.warn("[渠道管理] 自动配置 Agent 供应商失败:", error);
+    console.warn("[渠道管理] 自动配置 Agent 的默认渠道失败:", error);
   }
 }

@@ -1,5 +1,6 @@
 export { assertUsableChannelUrl, describeAddressFault, normalizeAddress, stripEndpointSuffix } from "./address";
 export * from "./agent-endpoint";
+export * from "./agent-use";
 export * from "./channel-runtimes";
 export * from "./credentials";
 export { isDeepSeekAnthropicEndpoint, isOfficialDeepSeekAddress } from "./deepseek-addresses";

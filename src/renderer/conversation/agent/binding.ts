@@ -1,9 +1,9 @@
 import type { Channel } from "@riziro/shared/messages";
+import { isOpenTo, servedRuntimes } from "@riziro/shared/providers";
 import { normalizeAgentRuntime, type AgentRuntime } from "@riziro/shared/sessions";
 import { atom, useAtomValue } from "jotai";
 import { useMemo } from "react";
 import { agentDefaultsAtom, agentStateOf } from "../../state/agents";
-import { isOpenTo, servedRuntimes } from "../../state/channels/agent-use";
 import { areChannelsUnreadableAtom, channelsAtom } from "../../state/channels/channel-list";
 import { appSettingsAtom } from "../../state/settings/app-settings";
 

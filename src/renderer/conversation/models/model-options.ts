@@ -1,8 +1,7 @@
 import type { Channel, ConversationMeta } from "@riziro/shared/messages";
 import { PROTOCOLS } from "@riziro/shared/protocols";
-import { isProviderId, PROVIDER_DIRECTORY, type ProviderId } from "@riziro/shared/providers";
+import { isProviderId, PROVIDER_DIRECTORY, type ProviderId, servedRuntimes } from "@riziro/shared/providers";
 import { agentRuntimeLabel, type AgentRuntime } from "@riziro/shared/sessions";
-import { servedRuntimes } from "../../state/channels/agent-use";
 import { usableChatModels } from "../../state/rules/usable-models";
 
 export interface ModelBinding {

@@ -19,6 +19,10 @@ test("when the default channel goes, the next one that serves agents takes its p
     agentChannelId: "next",
     agentModelId: "new",
   });
+  // One that came from a team or with a backup was never chosen, and serves as well.
+  expect(await withoutChannel({ ...defaults, agentChannelIds: ["gone"] }, "gone")).toMatchObject({
+    agentChannelId: "elsewhere",
+  });
   expect(await withoutChannel(defaults, "off")).toEqual({ agentChannelIds: ["gone", "next"] });
 
   const warning = vi.spyOn(toast, "warning").mockReturnValue("");

@@ -1,8 +1,8 @@
 import type { Channel } from "@riziro/shared/messages";
+import { nextChannelForAgents } from "@riziro/shared/providers";
 import type { AppSettings } from "@riziro/shared/settings";
 import { desktopAPI } from "../../lib/desktop-api";
 import { toast } from "../../lib/toast";
-import { isChannelAgentUsable } from "../../state/channels/agent-use";
 
 /** Which channels agents may use, and with which of them a new conversation begins. */
 type AgentDefaults = Pick<AppSettings, "agentChannelIds" | "agentChannelId" | "agentModelId">;
@@ -22,7 +22,7 @@ export async function withoutChannel(defaults: AgentDefaults, id: string): Promi
   const agentChannelIds = (defaults.agentChannelIds ?? []).filter((other) => other !== id);
   if (defaults.agentChannelId !== id) return { agentChannelIds };
   const channels = await desktopAPI.listChannels({ localOnly: true });
-  const next = channels.find((channel) => agentChannelIds.includes(channel.id) && isChannelAgentUsable(channel));
+  const next = nextChannelForAgents(channels, agentChannelIds);
   return { agentChannelIds, agentChannelId: next?.id, agentModelId: next && firstModelOf(next) };
 }
 

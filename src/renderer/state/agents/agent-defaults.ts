@@ -1,8 +1,8 @@
 import type { Channel } from "@riziro/shared/messages";
 import { familyOfProvider } from "@riziro/shared/protocols";
+import { isOpenTo, servedRuntimes } from "@riziro/shared/providers";
 import { AGENT_RUNTIMES, RUNTIME_CHOICE, type AgentRuntime } from "@riziro/shared/sessions";
 import { atom } from "jotai";
-import { isOpenTo, servedRuntimes } from "../channels/agent-use";
 import { channelsAtom } from "../channels/channel-list";
 import { appSettingsAtom } from "../settings/app-settings";
 

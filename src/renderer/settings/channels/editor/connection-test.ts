@@ -1,8 +1,13 @@
 import type { ChannelProbeInput, ChannelTestResult } from "@riziro/shared/messages";
 import { chatProtocolOf, resolveProviderProtocol } from "@riziro/shared/protocols";
-import { describeProvider, isProviderId, normalizeAddress, resolveAgentEndpoint } from "@riziro/shared/providers";
+import {
+  describeProvider,
+  isProviderId,
+  normalizeAddress,
+  resolveAgentEndpoint,
+  servedRuntimes,
+} from "@riziro/shared/providers";
 import { AGENT_RUNTIMES, onlyProtocolOf, type AgentRuntime } from "@riziro/shared/sessions";
-import { servedRuntimes } from "../../../state/channels/agent-use";
 import type { ChannelFormValues } from "../form/form-values";
 
 /** One request of a test: each engine may go another way to the provider, and so may Chat. */

@@ -1,9 +1,9 @@
 import type { Channel } from "@riziro/shared/messages";
+import { isChannelAgentUsable } from "@riziro/shared/providers";
 import { atom, type Atom } from "jotai";
 import { toast } from "../../../lib/toast";
 import { showChannelAtom } from "../../../state/channels/channel-list";
 import { channelHomeAtom } from "../channel-home";
-import { isChannelAgentUsable } from "../../../state/channels/agent-use";
 import { describeMissingName } from "../form/form-rules";
 import { isSubscription, toCreateInput, valuesFor, type ChannelFormValues } from "../form/form-values";
 import { createChannelEditor, type LeavableEditor, type Store } from "./channel-editor";

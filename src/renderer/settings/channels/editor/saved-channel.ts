@@ -1,10 +1,9 @@
 import type { Channel } from "@riziro/shared/messages";
-import { subscriptionOf } from "@riziro/shared/providers";
+import { isChannelAgentUsable, subscriptionOf } from "@riziro/shared/providers";
 import { toast } from "../../../lib/toast";
 import { showChannelAtom } from "../../../state/channels/channel-list";
 import { createLatestValueQueue } from "../../../lib/latest-value-queue";
 import { channelHomeAtom } from "../channel-home";
-import { isChannelAgentUsable } from "../../../state/channels/agent-use";
 import { changesBetween, rebased, valuesOf, type ChannelFormValues } from "../form/form-values";
 import { createChannelEditor, type LeavableEditor, type Store } from "./channel-editor";
 import { describeObstacle, initialState, settledValues } from "./editor-state";

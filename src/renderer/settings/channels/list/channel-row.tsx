@@ -1,5 +1,5 @@
 import type { Channel } from "@riziro/shared/messages";
-import { describeProvider } from "@riziro/shared/providers";
+import { chosenRuntimes, describeProvider, experimentOf, isChannelAgentUsable } from "@riziro/shared/providers";
 import { agentRuntimeLabel } from "@riziro/shared/sessions";
 import { useAtomValue, useStore } from "jotai";
 import { Pencil, Trash2 } from "lucide-react";
@@ -14,7 +14,6 @@ import { IconButton } from "../../../ui/icon-button";
 import { SettingRow } from "../../../ui/setting-row";
 import { Switch } from "../../../ui/switch";
 import { channelHomeAtom } from "../channel-home";
-import { chosenRuntimes, experimentOf, isChannelAgentUsable } from "../../../state/channels/agent-use";
 import type { Store } from "../editor/channel-editor";
 
 interface ChannelRowProps {

@@ -1,5 +1,5 @@
 import type { Channel, ChannelModel } from "@riziro/shared/messages";
-import { describeProvider } from "@riziro/shared/providers";
+import { describeProvider, isChannelAgentUsable, servedRuntimes } from "@riziro/shared/providers";
 import { AGENT_RUNTIME_IDS, agentRuntimeLabel } from "@riziro/shared/sessions";
 import { useStore } from "jotai";
 import { ChevronRight } from "lucide-react";
@@ -7,7 +7,6 @@ import { useState } from "react";
 import { ProviderLogo } from "../../../controls/channels/provider-logo";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useAction } from "../../../lib/use-action";
-import { isChannelAgentUsable, servedRuntimes } from "../../../state/channels/agent-use";
 import { showChannelAtom } from "../../../state/channels/channel-list";
 import { Badge } from "../../../ui/badge";
 import { Switch } from "../../../ui/switch";

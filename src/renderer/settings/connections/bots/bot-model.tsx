@@ -1,5 +1,5 @@
+import { isChannelAgentUsable } from "@riziro/shared/providers";
 import { useAtomValue } from "jotai";
-import { isChannelAgentUsable } from "../../../state/channels/agent-use";
 import { desktopChannelsAtom } from "../../../state/channels/channel-list";
 import { Select } from "../../../ui/select";
 

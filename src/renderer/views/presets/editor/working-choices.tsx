@@ -1,8 +1,8 @@
 import { DEFAULT_PERMISSION_MODE, PERMISSION_MODE_LABELS, PERMISSION_MODES } from "@riziro/shared/permissions";
 import type { AgentPreset } from "@riziro/shared/presets";
+import { servedRuntimes } from "@riziro/shared/providers";
 import { EFFORT_LEVEL_LABELS, EFFORT_LEVELS } from "@riziro/shared/reasoning";
 import { useAtomValue } from "jotai";
-import { servedRuntimes } from "../../../state/channels/agent-use";
 import { channelsAtom } from "../../../state/channels/channel-list";
 import { Select } from "../../../ui/select";
 import type { PresetFormValues } from "./form-values";

@@ -1,3 +1,4 @@
+import { servedRuntimes } from "@riziro/shared/providers";
 import { agentRuntimeLabel, RUNTIME_CHOICE, type AgentRuntime } from "@riziro/shared/sessions";
 import { useAtomValue } from "jotai";
 import { useCallback } from "react";
@@ -5,7 +6,6 @@ import { dateText } from "../../../../lib/date-text";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { useHostData } from "../../../../lib/use-host-data";
 import { agentSessionsAtom, agentWorkspacesAtom } from "../../../../state/agents";
-import { servedRuntimes } from "../../../../state/channels/agent-use";
 import { channelsAtom } from "../../../../state/channels/channel-list";
 import { Checkbox } from "../../../../ui/checkbox";
 import { Select } from "../../../../ui/select";
