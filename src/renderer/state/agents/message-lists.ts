@@ -39,21 +39,20 @@ export function historyOf({ messages, startIndex, total, hasMore }: SDKMessagePa
 }
 
 /**
- * Joins the end of the log to what is held of it; null when they do not meet. A message that is held already stays the
- * same object, so that it is not drawn again, and the history never reaches further back than it did.
+ * Joins the end of the log to what is held of it; null when it is not known where they meet. That is where both have the
+ * same message: a line of the log need not have become one. A message that is held already stays the same object, so that
+ * it is not drawn again, and the history never reaches further back than it did.
  */
 export function withNewest(held: AgentHistory, page: SDKMessagePage): AgentHistory | null {
-  if (page.startIndex > held.total) return null;
-  const newest = page.messages.slice(Math.max(0, held.startIndex - page.startIndex));
-  const overlap = Math.max(0, held.total - Math.max(page.startIndex, held.startIndex));
-  const before = held.messages.slice(0, Math.max(0, held.messages.length - overlap));
-  const known = new Map(held.messages.slice(before.length).map((message) => [message.uuid, message]));
-  const ids = new Set(newest.map(({ uuid }) => uuid));
-  const messages = [
-    // Lines that could not be read make the count too short.
-    ...before.filter(({ uuid }) => !uuid || !ids.has(uuid)),
-    ...newest.map((message) => (message.uuid && known.get(message.uuid)) || message),
-  ];
+  const places = new Map(held.messages.map((message, place) => [stableMessageId(message), place]));
+  const placeOf = (message: SDKMessage) => places.get(stableMessageId(message));
+  const meeting = page.messages.findIndex((message) => placeOf(message) !== undefined);
+  if (meeting < 0 && page.startIndex <= held.startIndex) return historyOf(page);
+  if (meeting < 0 && page.startIndex !== held.total) return null;
+
+  const before = meeting < 0 ? held.messages : held.messages.slice(0, placeOf(page.messages[meeting]!));
+  const newest = page.startIndex < held.startIndex ? page.messages.slice(meeting) : page.messages;
+  const messages = [...before, ...newest.map((message) => held.messages[placeOf(message) ?? -1] ?? message)];
   const isSame = messages.length === held.messages.length && messages.every((each, at) => each === held.messages[at]);
   return isSame && page.total === held.total ? held : { ...held, messages, total: page.total };
 }
