@@ -19,12 +19,15 @@ interface PendingRequest {
   /** It names the Core too. */
   conversationId: string;
   runId: string;
+  sentAt: number;
   /** What returns to the draft should the Core never have heard of it. Absent when the question was stored before. */
   writing?: { text: string; attachments: readonly ChatAttachment[] } | undefined;
 }
 
 const STORAGE_KEY = "riziro-core-chat-requests";
 const ASK_EACH_MS = 4000;
+/** Until then a question may still be on its way to a slow Core that does not know it yet. */
+const LONGEST_WAY_MS = 60_000;
 const REFUSED = "CHAT_SUBMIT_REJECTED:";
 
 /** Requests of which nobody knows yet what became of them. */
@@ -58,7 +61,8 @@ export async function submitToCore(store: Store, request: ChatSendRequest): Prom
   const answered = (label: string, state?: CoreReceipt["state"]) =>
     store.set(receipt, (shown) => (shown?.runId === runId && shown.state === "sent" ? { runId, label, state } : shown));
   try {
-    note(store, runId, { conversationId, runId, writing: pendingUserMessageId ? undefined : { text, attachments } });
+    const writing = pendingUserMessageId ? undefined : { text, attachments };
+    note(store, runId, { conversationId, runId, sentAt: Date.now(), writing });
   } catch (error) {
     throw new Error("无法保存原请求身份，未发送", { cause: error });
   }
@@ -108,7 +112,8 @@ export function useCoreRequests(conversationId: string): void {
   }, [store, conversationId, isAsked, isReplying, generation]);
 }
 
-function settle(store: Store, { conversationId, runId, writing }: PendingRequest, status?: CoreChatRequestStatus) {
+function settle(store: Store, request: PendingRequest, status?: CoreChatRequestStatus): void {
+  const { conversationId, runId, sentAt, writing } = request;
   const state = chatStateOf(conversationId);
   const current = store.get(state.reply)?.runId;
   const isLatest = current === undefined || current === runId;
@@ -116,8 +121,9 @@ function settle(store: Store, { conversationId, runId, writing }: PendingRequest
     const isAccepted = store.get(state.receipt)?.state === "accepted";
     if (isLatest && !isAccepted) store.set(state.receipt, { runId, label: "原请求回执未确认；未自动重发" });
     if (!status) return;
-    note(store, runId);
     if (current === runId) store.set(state.reply, null);
+    if (Date.now() - sentAt < LONGEST_WAY_MS) return;
+    note(store, runId);
     store.set(
       state.branch,
       (held) => held && { ...held, messages: held.messages.filter(({ id }) => id !== temporaryIdOf(runId)) },

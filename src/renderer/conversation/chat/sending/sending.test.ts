@@ -1,11 +1,14 @@
 import type { Channel, ConversationMessage, ConversationMeta } from "@riziro/shared/messages";
-import { createStore } from "jotai";
-import { expect, test, vi } from "vitest";
+import { createStore, Provider } from "jotai";
+import { act, createElement } from "react";
+import { createRoot } from "react-dom/client";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { draftTrayOf } from "../../../attachments";
-import { chatDraftsAtom, conversationsAtom } from "../../../state";
+import { chatDraftsAtom, conversationsAtom, coreTargetStateAtom } from "../../../state";
 import { desktopChannelsAtom } from "../../../state/channels/channel-list";
 import { clearContext } from "../context/context-dividers";
 import { chatStateOf } from "../state/chat-state";
+import { useCoreRequests } from "./core-requests";
 import { sendDraft } from "./send-draft";
 import { askAgain } from "./send-message";
 
@@ -13,6 +16,8 @@ const sendMessage = vi.hoisted(() => vi.fn(async () => {}));
 vi.mock("../../../lib/desktop-api", () => ({
   desktopAPI: {
     sendMessage,
+    submitChatRequest: () => Promise.reject(new Error("Core 没有回答")),
+    getChatRequestStatus: async () => ({ found: false }),
     updateContextDividers: async () => {},
     getRecentMessages: async () => ({ messages: [], hasMore: false }),
     wantsEarlierDrafts: async () => false,
@@ -63,4 +68,27 @@ test("a question that was too long with all before it goes alone once that is cl
   await askAgain(store, "s", question);
   // The last one on the branch counts, and "failed" is on another now.
   expect(sendMessage).toHaveBeenCalledWith(expect.objectContaining({ contextDividers: ["failed", "reply"] }));
+});
+
+test("a question that a slow Core does not know yet returns to the draft only when it can no longer arrive", async () => {
+  vi.useFakeTimers();
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  onTestFinished(() => void vi.useRealTimers());
+  const store = startConversation();
+  const capabilities = ["chat.requests.v1"];
+  const target = { id: "far", kind: "remote", status: "connected", coreId: "far", capabilities };
+  store.set(coreTargetStateAtom, { currentId: "far", generation: 1, targets: [target] } as never);
+  store.set(chatStateOf("s").branch, { messages: [], hasMore: false, versions: {} });
+  const View = () => void useCoreRequests("s");
+  const root = createRoot(document.body);
+  await act(async () => root.render(createElement(Provider, { store }, createElement(View))));
+
+  await act(() => sendDraft(store, "s", "在吗"));
+  const shown = () => store.get(chatStateOf("s").branch)?.messages.map(({ content }) => content);
+  await act(() => vi.advanceTimersByTimeAsync(10_000));
+  expect([shown(), store.get(chatDraftsAtom).get("s")]).toEqual([["在吗"], undefined]);
+  expect(store.get(chatStateOf("s").isReplying)).toBe(false);
+  await act(() => vi.advanceTimersByTimeAsync(60_000));
+  expect([shown(), store.get(chatDraftsAtom).get("s")]).toEqual([[], "在吗"]);
+  await act(async () => root.unmount());
 });
