@@ -3,16 +3,22 @@ import type { MemoryPage } from "@riziro/desktop/memory";
 import type { AccountSession } from "../../src/main/models/account";
 
 export function createAccountOperations(page: MemoryPage, session: () => Promise<AccountSession | undefined>) {
-  const capabilities = (isRenewed: boolean) => page.call("channel:get-account-capabilities", isRenewed);
   return {
     async status() {
       const { isLoggedIn, teamAccountId, teamEmail } = await page.call("auth:get-auth-status");
-      const { commercialMode, canSelfConfig: canSelfConfigApi, membershipTier } = await capabilities(false);
-      return { isLoggedIn, teamAccountId, teamEmail, commercialMode, canSelfConfigApi, membershipTier };
+      return { isLoggedIn, teamAccountId, teamEmail };
     },
-    teamAuth: async () => (await session().catch(() => undefined)) ?? null,
+    async teamAuth() {
+      const given = await session().catch(() => undefined);
+      if (!given) return null;
+      const { baseUrl, accessToken: token, bearer } = given;
+      const { teamAccountId, teamEmail } = await page.call("auth:get-auth-status");
+      const { membershipTier } = await page.call("channel:get-account-capabilities", false);
+      const proxyToken = bearer === token ? undefined : bearer;
+      return { baseUrl, token, ...(proxyToken && { proxyToken }), membershipTier, teamEmail, teamAccountId };
+    },
     async refresh() {
-      await capabilities(true);
+      await page.call("channel:get-account-capabilities", true);
       return (await page.call("auth:get-auth-status")).isLoggedIn;
     },
     login: (email: string, password: string, revokeSlotId?: string) =>

@@ -2,13 +2,59 @@
  * The team account while the Core on this machine keeps the sign-in: this desktop asks it, one thing after the other, and
  * remembers who is signed in until the Core tells of a change.
  */
+import { readThrough } from "@riziro/shared";
+import * as z from "zod";
 import type { AccountKeeper, AccountSession, Member } from "../../models/account";
 import type { CoreClient } from "./selection";
 
 interface Snapshot {
   client: CoreClient;
-  status: Partial<Member> & { isLoggedIn: boolean };
-  auth: AccountSession | null;
+  member: Member | undefined;
+  auth: AccountSession | undefined;
+}
+
+const text = z.string().min(1);
+const answersSchema = z.object({
+  status: z.object({
+    isLoggedIn: z.boolean(),
+    teamAccountId: z.string().nullish(),
+    teamEmail: z.string().nullish(),
+    commercialMode: z.boolean().optional(),
+    canSelfConfigApi: z.boolean().optional(),
+  }),
+  session: z
+    .object({
+      baseUrl: text,
+      token: text,
+      /** What the account's models are asked with. */
+      proxyToken: text.nullish(),
+      membershipTier: text.nullish(),
+      teamAccountId: text.nullish(),
+    })
+    .nullish(),
+});
+
+/** A Core need not say which rights somebody has: then the tokens that it gives tell them. */
+function readSnapshot(client: CoreClient, answers: { status: unknown; session: unknown }): Snapshot {
+  const { status, session } = readThrough(answersSchema, answers, "本机 Core 的账号状态无法读取");
+  const { isLoggedIn, teamEmail, canSelfConfigApi = true } = status;
+  const teamAccountId = session?.teamAccountId ?? status.teamAccountId ?? "";
+  const membershipTier = session?.membershipTier ?? "free";
+  const commercialMode = status.commercialMode ?? Boolean(session?.proxyToken);
+  return {
+    client,
+    member: isLoggedIn
+      ? { teamAccountId, teamEmail: teamEmail ?? "", membershipTier, commercialMode, canSelfConfigApi }
+      : undefined,
+    auth: session
+      ? {
+          baseUrl: session.baseUrl,
+          bearer: session.proxyToken ?? session.token,
+          accessToken: session.token,
+          accountId: teamAccountId,
+        }
+      : undefined,
+  };
 }
 
 interface CoreAccountPorts {
@@ -50,17 +96,18 @@ export function createCoreAccount({ client, changed }: CoreAccountPorts) {
   }
 
   async function load(core: CoreClient): Promise<Snapshot> {
-    const before = known && JSON.stringify([known.status, known.auth]);
+    const wordsOf = ({ member, auth }: Snapshot) => JSON.stringify([member, auth]);
+    const before = known && wordsOf(known);
     for (let reading = 0; reading < MOST_READINGS; reading++) {
       const begun = generation;
-      const status = (await ask(core, "status")) as Snapshot["status"];
+      const status = await ask(core, "status");
       if (client() !== core) throw new Error(SWITCHED);
       if (begun !== generation) continue;
-      const auth = (await ask(core, "teamAuth")) as AccountSession | null;
+      const session = await ask(core, "teamAuth");
       if (client() !== core) throw new Error(SWITCHED);
       if (begun !== generation) continue;
-      known = { client: core, status, auth };
-      if (before !== JSON.stringify([status, auth])) changed();
+      known = readSnapshot(core, { status, session });
+      if (before !== wordsOf(known)) changed();
       return known;
     }
     throw new Error("本机 Core 账号状态正在变化，请重试");
@@ -113,19 +160,16 @@ export function createCoreAccount({ client, changed }: CoreAccountPorts) {
 
   const keeper: AccountKeeper = {
     session: {
-      member() {
-        const { isLoggedIn, ...member } = atHand()?.status ?? { isLoggedIn: false };
-        return isLoggedIn ? (member as Member) : undefined;
-      },
+      member: () => atHand()?.member,
       generation: () => `core ${atHand()?.auth?.accountId ?? ""}`,
-      snapshot: () => atHand()?.auth ?? undefined,
-      current: async () => (await current()).auth ?? undefined,
+      snapshot: () => atHand()?.auth,
+      current: async () => (await current()).auth,
       async recover(refused) {
         const { auth } = await current();
         if (auth && auth.accountId !== refused.accountId) return undefined;
         if (auth && auth.accessToken !== refused.accessToken) return auth;
         await operation("refresh");
-        return known?.auth ?? undefined;
+        return known?.auth;
       },
       renew: async () => (await operation<boolean | null>("refresh")) === true,
     },
