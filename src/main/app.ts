@@ -95,7 +95,7 @@ export function createHost(options: HostOptions): Host {
   const unsentWords = wireWaitingMessages(areas, shared);
   wireHousekeeping(areas, captures);
   for (const wire of Object.values(features)) wire(areas);
-  wirePresence(areas, { dictation: wireDictation(areas), planning, shared });
+  wirePresence(areas, { dictation: wireDictation(areas), planning, goals, shared });
 
   const { core, startup, quit, quitPasses } = base;
   startup.unshift(

@@ -557,6 +557,36 @@ test("who has turned away from a Core hears what its agent asks, and a click lea
   await ask("core-target:select", "local");
 });
 
+test("the end of their agents' work is heard by whoever works somewhere else, here and on a Core", async () => {
+  const [target] = (await ask("core-target:list")).targets.slice(1);
+  const models = [{ id: MODEL, name: MODEL, enabled: true }];
+  const fields = {
+    provider: "anthropic-compatible",
+    baseUrl: provider.url,
+    apiKey: KEY,
+    enabled: true,
+    models,
+  } as const;
+  const { id: channelHere } = await page().call("channel:create", { name: "这里", ...fields });
+  for (const [there, away, title] of [
+    ["local", target!.id, "周报"],
+    [target!.id, "local", "月报"],
+  ] as const) {
+    await ask("core-target:select", there);
+    const channelId = there === "local" ? channelHere : (await ask("core-target:channels"))[0]!.id;
+    const [workspace] = await ask("agent:list-workspaces");
+    const { id: sessionId } = await ask("agent:create-session", title, channelId, workspace!.id, MODEL);
+    const asked = provider.requests.length;
+    provider.play({ steps: [{ waitMs: 500 }, { say: "写好了" }] });
+    await ask("agent:send-message", { sessionId, userMessage: "写报告", channelId, modelId: MODEL });
+    await until(() => provider.requests.length > asked);
+    await ask("core-target:select", away);
+    const told = () => desktop.notices.shown.filter(({ body }) => body.includes(title));
+    await until(() => told().length > 0);
+    expect(told()).toMatchObject([{ title: "Agent 任务完成", body: `[${title}] 任务已完成` }]);
+  }
+});
+
 test("who has turned away from a Core hears of the goal that they have set there, and what its helpers ask", async () => {
   const [target] = (await ask("core-target:list")).targets.slice(1);
   const targetId = target!.id;

@@ -1,6 +1,8 @@
 import { UnavailableError, WindowClosedError, type DesktopWindow, type Tray } from "@riziro/desktop";
 import { globalShortcutIds, isGlobalShortcutWanted } from "@riziro/shared/global-shortcuts";
+import type { RunCompletion } from "@riziro/shared/messages";
 import { noticeOfRequest, type PersonRequest } from "@riziro/shared/permissions";
+import { noticeOfEnd } from "@riziro/shared/sessions";
 import { createGlobalShortcuts } from "../application/shell/presence/global-shortcuts";
 import { maintainLauncher } from "../application/shell/presence/launcher";
 import { createQuickTask } from "../application/shell/presence/quick-task";
@@ -10,6 +12,7 @@ import { buildTrayMenu, groupTraySessions, type TrayActions } from "../applicati
 import { withCoresElsewhere } from "../outside/core/without-window/elsewhere";
 import type { SharedWork } from "../outside/core/without-window/shared-work";
 import type { Dictation } from "../application/dictation";
+import type { Goals } from "../plans/goals";
 import type { Planning } from "../plans/planning";
 import type { Areas } from "./areas";
 import { askForSession, targetOfSession } from "./windows-of-target";
@@ -19,11 +22,12 @@ const TRAY_DELAY_MS = 500;
 interface PresenceNeeds {
   dictation: Dictation;
   planning: Planning;
+  goals: Pick<Goals, "get">;
   shared: SharedWork;
 }
 
 /** How Riziro is there while people work in other programs: launcher, tray, keys and the quick task. */
-export function wirePresence(areas: Areas, { dictation, planning, shared }: PresenceNeeds): void {
+export function wirePresence(areas: Areas, { dictation, planning, goals, shared }: PresenceNeeds): void {
   const { desktop, core, settings, isPackaged, startup, quit, quitPasses, shell, sessions } = areas;
   const { presence, application, messages } = desktop;
 
@@ -105,26 +109,46 @@ export function wirePresence(areas: Areas, { dictation, planning, shared }: Pres
     },
   });
   shared.runs.follow(stayingAwake.hear);
-  // Whoever works there for somebody here may ask something: so long this desktop stays connected.
-  core.elsewhere.accompany({
-    name: "通知",
-    begin: ({ request: { initiator = "" } }) => (/^(user|goal|delegation)$/.test(initiator) ? {} : undefined),
-  });
-  async function tellOfRequest(sessionId: string, request: PersonRequest): Promise<void> {
+  /** Undefined when a page tells of the session, and when it is somebody else's affair. */
+  async function untoldSession(sessionId: string) {
     const targetId = targetOfSession(core, sessionId);
-    // Otherwise a page tells of it.
-    if (targetId === undefined || shell.hasOwnPage(targetId)) return;
+    if (targetId === undefined || shell.hasOwnPage(targetId)) return undefined;
     const isHere = targetId === "local";
     const session = isHere ? sessions.getSession(sessionId) : await askForSession(core, sessionId);
     // What was asked at another device is told there. Whoever was handed work asks for those who have handed it on.
     const askedIn = [sessionId, session?.sourceSessionId, session?.parentSessionId, session?.rootSessionId];
-    if (!isHere && !askedIn.some((id) => id && core.elsewhere.isAskedHere(id))) return;
+    if (!isHere && !askedIn.some((id) => id && core.elsewhere.isAskedHere(id))) return undefined;
     const title = session?.title ?? "";
     const open = (window: DesktopWindow) =>
       shell.openSession(window, { sessionId, title, ...(!isHere && { targetId }) });
-    await shell.tellPerson({ ...noticeOfRequest(request, title || undefined), open });
+    return { session, title, isHere, open };
   }
-  withCoresElsewhere(shared, core.elsewhere).approvals.follow(
+  async function tellOfRequest(sessionId: string, request: PersonRequest): Promise<void> {
+    const untold = await untoldSession(sessionId);
+    if (!untold) return;
+    await shell.tellPerson({ ...noticeOfRequest(request, untold.title || undefined), open: untold.open });
+  }
+  const goalOf = core.either(goals.get, (id) => core.localCore.ask("agent:goal-get", id));
+  async function tellOfEnd(end: RunCompletion): Promise<void> {
+    const { sessionId } = end;
+    const untold = await untoldSession(sessionId);
+    if (!untold?.session) return;
+    const { session, isHere, open } = untold;
+    const owner = core.coreOf(sessionId);
+    const goal = isHere ? await goalOf(sessionId) : await owner.ask("agent:goal-get", sessionId);
+    const all = isHere ? sessions.listSessions(true) : await owner.ask("agent:list-sessions", true);
+    const children = all.filter(({ sourceSessionId }) => sourceSessionId === sessionId);
+    const notice = noticeOfEnd({ end, session, goal, children });
+    if (notice) await shell.tellPerson({ title: notice.title, body: notice.body, open });
+  }
+  const sharedEverywhere = withCoresElsewhere(shared, core.elsewhere);
+  // Whoever works on a Core for somebody here may ask something: so long this desktop stays connected.
+  sharedEverywhere.accompany({
+    name: "通知",
+    begin: ({ request: { initiator = "" } }) =>
+      /^(user|goal|delegation)$/.test(initiator) ? { end: (end) => inBackground(tellOfEnd(end)) } : undefined,
+  });
+  sharedEverywhere.approvals.follow(
     (sessionId, event) => event.type === "asked" && inBackground(tellOfRequest(sessionId, event.request)),
   );
   shell.lastWindow.asks(async (window) => (await mayEnd("last-window", window)) && areas.unsavedWork.mayClose(window));

@@ -1,8 +1,8 @@
 import type { Channel, CompletionFields, RetryAttempt, SDKMessage } from "@riziro/shared/messages";
+import { describeRunFailure } from "@riziro/shared/sessions";
 import { expect, test } from "vitest";
 import { resolveAgentModelSelection } from "./agent-defaults";
 import { withLiveMessages, withNewest } from "./message-lists";
-import { describeRunFailure } from "./run-end";
 import { describeAgentRunStatus } from "./run-status";
 import { agentStreamReducer, isSameRun, settleAgentStreamingState, type AgentStreamEvent } from "./stream-state";
 
@@ -75,6 +75,22 @@ test.each([
   const messages = withNewest(held, read)?.messages;
   expect(lettersOf(messages)).toBe(joined);
   if (messages) expect(messages[2]).toBe(held.messages[2]);
+});
+
+test("lines of the log that are no messages take none off the screen", () => {
+  const pageOf = (letters: string, startIndex: number, total: number) => ({
+    messages: [...letters].map((id) => said(id)),
+    startIndex,
+    total,
+    endIndex: total - 1,
+    hasMore: startIndex > 0,
+  });
+  const held = pageOf("abdef", 0, 6);
+  expect(lettersOf(withNewest(held, pageOf("defg", 2, 7))?.messages)).toBe("abdefg");
+  // Somebody has gone back elsewhere and written on: further back it is found where the two meet.
+  expect(withNewest(held, pageOf("xyz", 4, 7))).toBeNull();
+  expect(lettersOf(withNewest(held, pageOf("abxyz", 0, 7))?.messages)).toBe("abxyz");
+  expect(lettersOf(withNewest(held, pageOf("xyz", 0, 3))?.messages)).toBe("xyz");
 });
 
 test.each<[Partial<CompletionFields>, string | undefined]>([

@@ -1,6 +1,6 @@
-import { isPursued } from "@riziro/shared/goals";
 import type { RunCompletion } from "@riziro/shared/messages";
 import { noticeOfRequest, requestsInSight, type PersonRequest } from "@riziro/shared/permissions";
+import { describeRunFailure, noticeOfEnd } from "@riziro/shared/sessions";
 import { atom, type Getter } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
 import { notePlace } from "../../lib/hands";
@@ -12,33 +12,23 @@ import { showAppNotification } from "../notices/app-notification";
 import { openSession } from "../sessions/open-session";
 import { tabsAtom } from "../tabs/tab-atoms";
 import { seenSessionIdAtom } from "../tabs/work-surfaces";
-import { childrenAtomOf, isAtWork } from "./children";
-import { describeRunFailure } from "./run-end";
+import { childrenAtomOf } from "./children";
 import { agentSessionsByIdAtom, showWaitingSessions } from "./session-list";
 import { agentStateOf, workingSessionsAtom } from "./session-state";
 
 export function tellOfEnd(store: Store, end: RunCompletion): void {
-  const { sessionId, initiator } = end;
-  const goal = store.get(goalAtomOf(sessionId));
-  // After a goal's turn there is another one, or the goal itself tells of its end. What its children bring belongs to it.
-  if (initiator === "goal" || (initiator === "delegation" && goal && isPursued(goal))) return;
-  const session = store.get(agentSessionsByIdAtom).get(sessionId);
-  // A child reports to its parent, and that tells the person when all is done.
-  const isForParent = session?.sourceDelegationId && session.parentSessionId && end.initiator !== "user";
-  if (!session || isForParent) return;
+  const { sessionId } = end;
   showWaitingSessions(store);
-  const title = titleOf(store, sessionId);
-  const failure = describeRunFailure(end);
-  const isSuccess = !failure && !end.stoppedByUser;
-  const isHalfway = store.get(childrenAtomOf(sessionId)).some((child) => isAtWork(child) && child.parentSessionId);
-  if (isSuccess && isHalfway) return;
-  showAppNotification(store, {
-    title: isSuccess ? "Agent 任务完成" : "Agent 本轮结束",
-    body: `[${title}] ${isSuccess ? "任务已完成" : end.endReasonLabel || "任务未完成"}`,
-    sessionId,
-    ...(isSuccess && { sound: "taskComplete" }),
-  });
+  const session = store.get(agentSessionsByIdAtom).get(sessionId);
+  if (!session) return;
+  const { title } = session;
+  const goal = store.get(goalAtomOf(sessionId));
+  const notice = noticeOfEnd({ end, session, goal, children: store.get(childrenAtomOf(sessionId)) });
+  if (!notice) return;
+  const { isSuccess, ...words } = notice;
+  showAppNotification(store, { ...words, sessionId, ...(isSuccess && { sound: "taskComplete" }) });
 
+  const failure = describeRunFailure(end);
   const isInFront = store.get(seenSessionIdAtom) === sessionId;
   if (isInFront && end.stoppedByUser) sayAloud("已停止");
   // An error stands in the session itself, with what to do about it.
