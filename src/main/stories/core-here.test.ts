@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createCertificate, createKey } from "@riziro/desktop/certificates";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
@@ -9,6 +9,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { startAccountService } from "../../../tools/account-service";
 import { startCore } from "../../../tools/core";
 import { startModelProvider } from "../../../tools/model-provider";
+import { pngOf } from "../../../tools/sample-files/png";
 import { addressesFile } from "../../../tools/testing/addresses-file";
 import { needs } from "../../../tools/testing/needs";
 import { groundBesideCore } from "../../../tools/testing/trial-ground";
@@ -44,6 +45,8 @@ async function startHere() {
   };
   await until(async () => (await here()).status === "connected");
   return {
+    root,
+    desktop,
     core,
     page,
     here,
@@ -56,11 +59,36 @@ async function startHere() {
 }
 
 test("a Core that works with this desktop's data has it until it ends, and others can be invited to it", async () => {
-  const { core, page, here, endCore } = await startHere();
+  const { root, desktop, core, page, here, endCore } = await startHere();
   expect(await here()).toMatchObject({ id: "local", executionOwner: "core", coreId: "here" });
   const conversation = await core.page.call("chat:create-conversation", "从前的对话");
   const list = async () => page.call("chat:list-conversations", ...([(await here()).scope] as unknown as []));
   expect(await list()).toMatchObject([{ id: conversation.id }]);
+
+  const picture = { filename: "图.png", mediaType: "image/png", data: pngOf([255, 0, 0]).toString("base64") };
+  const scope = [(await here()).scope] as unknown as [];
+  const upload = { conversationId: conversation.id, ...picture };
+  const { attachment } = await page.call("chat:save-attachment", upload, ...scope);
+  const [workspace] = await core.page.call("agent:list-workspaces");
+  const session = await core.page.call("agent:create-session", "画图", undefined, workspace!.id);
+  const folder = await core.page.call("agent:get-session-path", workspace!.id, session.id);
+  const drawn = join(folder!, "图.png");
+  writeFileSync(drawn, pngOf([0, 0, 255]));
+  const chosen = join(home, "保存的图.png");
+  for (const [path, sessionId, colour] of [
+    [attachment.localPath, undefined, [255, 0, 0]],
+    [drawn, session.id, [0, 0, 255]],
+  ] as const) {
+    desktop.dialogs.answerNext("saveFile", chosen);
+    expect(await page.call("chat:save-image-as", path, "图.png", sessionId, ...scope)).toBe(true);
+    expect(readFileSync(chosen)).toEqual(pngOf([...colour]));
+  }
+
+  // What automations suggest is drawn by the desktop alone.
+  const suggestion = { id: "s", status: "suggested", title: "继续", duplicateKey: "schedule:a:cadence" };
+  writeFileSync(layoutOf(root).recommendationsPath, JSON.stringify({ recommendations: [suggestion] }));
+  const dismissed = { id: "s", status: "dismissed" } as const;
+  expect(await page.call("recommendation:feedback", dismissed)).toMatchObject(dismissed);
 
   const { url } = await page.call("core-connection:invite", 600);
   expect(readInvitation(url)).toMatchObject({ coreId: "here" });

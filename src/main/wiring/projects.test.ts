@@ -73,7 +73,6 @@ test("a folder is bound once, and only one that may be; what it holds is never w
   const bound = await page.call("agent:create-project-workspace", { rootPath });
   expect(bound).toMatchObject({
     created: true,
-    recognized: false,
     warnings: [],
     workspace: { name: "官网", rootPath },
   });
@@ -81,7 +80,6 @@ test("a folder is bound once, and only one that may be; what it holds is never w
   expect(readFileSync(ignored, "utf8")).toMatch(/^!sessions\/\nmine\n\/blobs\/\n\/mcp\.local/);
   expect(await open(rootPath)).toMatchObject({
     created: false,
-    recognized: true,
     workspace: { id: bound.workspace.id },
   });
   await expect(page.call("agent:create-project-workspace", { rootPath })).rejects.toThrow(

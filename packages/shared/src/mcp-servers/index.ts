@@ -20,6 +20,9 @@ export const isReservedMcpName = (name: string): boolean =>
 export const isMcpServerName = (name: unknown): name is string =>
   typeof name === "string" && name.trim() === name && /^[^\p{C}/\\]{1,64}$/u.test(name);
 
+/** Whoever adds a server replaces none of the same name. */
+export const nameIsTaken = (name: string) => new Error(`已经有名为「${name}」的 MCP 服务器`);
+
 /** How long a server may take to start, in seconds; files of other programs give milliseconds. */
 const FIRST_OF_MS = 1000;
 export const startLimitMs = (stored: number): number => timerMs(stored < FIRST_OF_MS ? stored * 1000 : stored);

@@ -54,7 +54,9 @@ export const coreTargetMessages = {
   "core-target:test-endpoint": request<[id: string, endpointId: string], CoreEndpointTest>().as("testCoreEndpoint"),
   "core-target:catalog-cache": request<[], CoreCatalogCache | null>().as("getCoreCatalogCache"),
   "core-target:remove-endpoint": request<[id: string, endpointId: string], void>().as("removeCoreEndpoint"),
-  "core-target:select": request<[id: string], CoreTargetSnapshot>().as("selectCoreTarget"),
+  "core-target:select": request<[id: string], CoreTargetSnapshot>()
+    .as("selectCoreTarget")
+    .changing("execution-environment:list"),
   /** Somebody wants it from outside of the page, which asks first what becomes of unsaved edits. */
   "core-target:wanted": push<[id: string]>().as("onCoreTargetWanted"),
   "core-target:remove": request<[id: string], CoreTargetSnapshot>().as("removeCoreTarget"),

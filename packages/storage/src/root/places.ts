@@ -109,7 +109,8 @@ export const rootPlaces = {
     merged("规划与日程", "planning.db"),
     "CORE_PLANNING_OWNED: 任务/日程已由 Core 接管，请通过 Core 操作",
   ),
-  recommendationsPath: takenOver(merged("主动建议", "recommendations.json")),
+  /** No Core knows of them: they are drawn here, from the automations of whoever has those. */
+  recommendationsPath: merged("主动建议", "recommendations.json"),
 
   /** For tasks that other programs of this machine hand in. */
   taskServiceConfigPath: machine("任务服务", "agent-fabric.json"),

@@ -246,6 +246,7 @@ test("a Core gets the whole configuration of a workspace's servers, with what ot
   const targets = selecting(() => ({ ...owned, client }));
   const save = (config: object, seen: object) =>
     askDesktop("agent:save-mcp-config", ["ws", config, seen, wrapped(current)], targets);
+  await expect(save({ servers: { c: server("new") } }, { servers: {} })).rejects.toThrow("已经有名为「c」");
   await save({ servers: {} }, { servers: { b: server("b") } });
   await save({ servers: { b: server("b2") } }, { servers: { b: server("b") } });
   expect(asked).toEqual([

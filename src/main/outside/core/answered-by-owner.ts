@@ -1,3 +1,4 @@
+import { isAbsolute } from "node:path";
 import type { PageMessages, PageRequest } from "@riziro/desktop";
 import { isRecord } from "@riziro/shared";
 import { coreFamilies, whyOutOfReach, type CoreService } from "@riziro/shared/core";
@@ -54,7 +55,9 @@ export function answeredByOwner(messages: PageMessages, targets: CoreTargets, de
           const isSelected = scope.targetId === selection.targetId && scope.generation === selection.generation;
           if (!isSelected) throw codedError("WINDOW_HAS_TURNED", refusal(family.stale).message);
         }
-        const isOfDesktop = service.byDesktop || args.some((each) => desktop.stagedFiles?.holds(pathIn(each)));
+        const isOnThisDisk = selection.owner === "local-core" && readsAttachment.has(name) && isPathHere(args[0]);
+        const isOfDesktop =
+          service.byDesktop || isOnThisDisk || args.some((each) => desktop.stagedFiles?.holds(pathIn(each)));
         const isMeant = !isOfDesktop && (!service.byName || args.some(namesCoreSession));
         const isForCore = selection.owner !== "desktop" && isMeant;
         if (isForCore && family.outOfReach) {
@@ -96,6 +99,15 @@ function takeScope({ scopeAt }: CoreService, args: readonly unknown[]): { scope?
 function withoutTrailingAbsent(args: readonly unknown[]): unknown[] {
   return args.slice(0, args.findLastIndex((argument) => argument !== undefined) + 1);
 }
+
+/** A Core on this machine knows only its own names for what people have attached. Files beside it are read here. */
+const readsAttachment: ReadonlySet<RequestName> = new Set([
+  "chat:read-attachment",
+  "chat:extract-attachment-text",
+  "chat:save-image-as",
+  "attachment:copy-to-open",
+]);
+const isPathHere = (path: unknown): boolean => typeof path === "string" && isAbsolute(path);
 
 const pathIn = (argument: unknown): unknown => (isRecord(argument) ? argument.filePath : argument);
 

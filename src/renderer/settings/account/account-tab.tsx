@@ -5,6 +5,7 @@ import { AvatarPicker } from "../../controls/profile/avatar-picker";
 import { desktopAPI } from "../../lib/desktop-api";
 import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
+import { isOnRemoteCoreAtom } from "../../state";
 import { accountAtom, readAccount } from "../../state/account/account";
 import { refreshAccountRights } from "../../state/account/credits";
 import { updateUserProfileAtom, userAvatarAtom, userProfileAtom } from "../../state/user-profile/user-profile";
@@ -92,10 +93,11 @@ function TeamAccount() {
 
 function OwnProfile() {
   const avatar = useAtomValue(userAvatarAtom);
+  const isOnCore = useAtomValue(isOnRemoteCoreAtom);
   const update = useSetAtom(updateUserProfileAtom);
   const saveAvatar = useAction("头像保存失败", async (picture: string) => void (await update({ avatar: picture })));
   return (
-    <SettingGroup title="个人资料" description="只在这台电脑上，显示在你的消息旁边。">
+    <SettingGroup title="个人资料" description={`${isOnCore ? "保存在 Core" : "只在这台电脑上"}，显示在你的消息旁边。`}>
       <div className="flex items-center gap-4 p-4">
         <AvatarPicker avatar={avatar} isSaving={saveAvatar.isBusy} onSave={saveAvatar.run} />
         <UserName />

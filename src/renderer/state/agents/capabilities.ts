@@ -4,7 +4,7 @@ import { atom } from "jotai";
 import { desktopAPI } from "../../lib/desktop-api";
 import { followHost } from "../../lib/follow-host";
 import { toast } from "../../lib/toast";
-import type { Store } from "../core-target/core-target-atoms";
+import { ownerAtom, type Store } from "../core-target/core-target-atoms";
 import { activeMainViewAtom } from "../main-view/main-view";
 import { diffWorkspaceCapabilities, type CapabilityChange } from "../rules/capability-changes";
 import { isMainWindowAtom } from "../window/window-atoms";
@@ -16,6 +16,8 @@ export const capabilitiesAtom = atom<WorkspaceCapabilities | undefined>(undefine
 const currentSlugAtom = atom(
   (get) => get(agentWorkspacesAtom).find(({ id }) => id === get(currentWorkspaceIdAtom))?.slug,
 );
+/** A Core's workspaces can be called like those of this desktop. */
+const followedAtom = atom((get) => JSON.stringify([get(ownerAtom), get(currentSlugAtom)]));
 
 const labels: Record<CapabilityChange["type"], string> = {
   mcp_added: "工作区有了新的 MCP 服务器",
@@ -69,7 +71,7 @@ export function followCapabilities(store: Store): () => void {
       : () => {};
   }
 
-  const unsubscribe = store.sub(currentSlugAtom, follow);
+  const unsubscribe = store.sub(followedAtom, follow);
   follow();
   return () => {
     unsubscribe();

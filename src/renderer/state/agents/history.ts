@@ -97,7 +97,7 @@ async function readNewest(sessionId: string, expected: number, held: () => Agent
     if (!before || page.total <= before.startIndex) break;
     const joined = withNewest(before, page);
     if (joined) return joined;
-    tail = Math.max(tail, page.total - before.total) + tailMargin;
+    tail = Math.max(2 * tail, page.total - before.total + tailMargin);
   }
   return historyOf(await desktopAPI.getAgentSessionSDKMessages(sessionId, { turns: turnsPerPage }));
 }
@@ -126,16 +126,16 @@ export async function wholeMessageOf(sessionId: string, message: SDKMessage): Pr
 export async function wholeTextsOf(sessionId: string, message: SDKMessage): Promise<SDKMessage> {
   if (!message._riziroBlobs?.length) return message;
   const whole = await wholeMessageOf(sessionId, message);
-  if (whole._riziroBlobs?.length) throw new Error("这条消息的原文不可用");
+  if (whole._unresolvedBlobs?.length) throw new Error("这条消息的原文不可用");
   return whole;
 }
 
 async function askCoreFor(sessionId: string, messageUuid: string): Promise<SDKMessage> {
   const { revision: expectedRevision = "" } = await desktopAPI.getAgentSessionSDKMessages(sessionId, { tail: 1 });
   const asked = { messageUuid, expectedRevision };
-  const { revision, message } = await desktopAPI.resolveAgentSessionMessagePayload(sessionId, asked);
+  const { revision, message, issues } = await desktopAPI.resolveAgentSessionMessagePayload(sessionId, asked);
   if (revision !== expectedRevision) throw new Error("会话记录刚刚更新，请重试");
-  return message;
+  return issues.length > 0 ? { ...message, _unresolvedBlobs: issues.map(({ path }) => path) } : message;
 }
 
 /** Puts the whole texts into a stored message that holds only their beginnings. Fails to its caller. */

@@ -4,6 +4,7 @@ import { atom, useAtomValue } from "jotai";
 import { useCallback, useEffect } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
+import { joinPath } from "../../lib/paths";
 import { toast } from "../../lib/toast";
 import { useHostData } from "../../lib/use-host-data";
 import { chooseFolder, type FolderQuestion } from "../core-target/choose-folder";
@@ -30,7 +31,14 @@ interface FolderFlow {
   onCore: Omit<FolderQuestion, "title">;
   failure: string;
   take(rootPath: string): Promise<ProjectWorkspaceResult>;
-  success(result: ProjectWorkspaceResult): [title: string, description: string];
+  success(result: ProjectWorkspaceResult, wasProject: boolean): [title: string, description: string];
+}
+
+/** As every Core can tell it, too. */
+async function isProjectAlready(rootPath: string): Promise<boolean> {
+  const manifest = joinPath(rootPath, ".riziro/riziro.json");
+  const found = await desktopAPI.checkPathsType([manifest]).catch(() => undefined);
+  return found !== undefined && found.files.length > 0;
 }
 
 /** Undefined when the person has cancelled, or has been told why not. */
@@ -46,11 +54,13 @@ async function pickProject(store: Store, flow: FolderFlow): Promise<AgentWorkspa
       desktopAPI.selectProjectFolder,
     );
     if (!rootPath || !isSameCore()) return undefined;
+    const wasProject = await isProjectAlready(rootPath);
+    if (!isSameCore()) return undefined;
     failure = flow.failure;
     const result = await flow.take(rootPath);
     if (!isSameCore()) return undefined;
     adoptWorkspace(store, result.workspace);
-    const [title, description] = flow.success(result);
+    const [title, description] = flow.success(result, wasProject);
     toast.success(title, { description });
     for (const warning of result.warnings) toast.warning(warning, { duration: 15_000 });
     return result.workspace;
@@ -62,9 +72,9 @@ async function pickProject(store: Store, flow: FolderFlow): Promise<AgentWorkspa
   }
 }
 
-const opened: FolderFlow["success"] = ({ workspace: { name }, recognized, created }) => {
-  if (!created) return [recognized ? "已识别 Riziro 项目" : "项目已在列表中", `已切换到「${name}」`];
-  return recognized
+const opened: FolderFlow["success"] = ({ workspace: { name }, created }, wasProject) => {
+  if (!created) return [wasProject ? "已识别 Riziro 项目" : "项目已在列表中", `已切换到「${name}」`];
+  return wasProject
     ? ["已识别 Riziro 项目", `已加入「${name}」，沿用既有的 .riziro 配置`]
     : ["项目已绑定", `已为「${name}」生成 .riziro 配置`];
 };

@@ -1,8 +1,8 @@
-import { useSetAtom, useStore } from "jotai";
+import { useAtomValue, useSetAtom, useStore } from "jotai";
 import { useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useHostData } from "../../lib/use-host-data";
-import { activeMainViewAtom } from "../../state";
+import { activeMainViewAtom, isOnRemoteCoreAtom } from "../../state";
 import { ownerAtom } from "../../state/core-target/core-target-atoms";
 import { Button } from "../../ui/button";
 import { StatusNotice } from "../../ui/status-notice";
@@ -30,6 +30,7 @@ import { ProfileQuickFields } from "./quick-fields-card";
 export function UserProfileView() {
   const show = useSetAtom(activeMainViewAtom);
   const openFiles = useSetAtom(openMemoryFilesAtom);
+  const isOnCore = useAtomValue(isOnRemoteCoreAtom);
   const { value: data, failure, reload } = useHostData("我的画像", loadProfileData, desktopAPI.listGlobalMemoryFiles);
   return (
     <FullScreenFrame region="user-profile" label="我的画像">
@@ -45,7 +46,7 @@ export function UserProfileView() {
           <CoreProfileAccess />
           {data && <ProfileCards data={data} />}
           <footer className="flex flex-wrap items-center justify-between gap-3 px-1 text-caption text-muted-foreground">
-            只保存在本机，不记录密码、私钥或 Token。
+            {isOnCore ? "保存在 Core" : "只保存在本机"}，不记录密码、私钥或 Token。
             <Button onClick={() => openFiles()}>管理记忆文件</Button>
           </footer>
         </div>

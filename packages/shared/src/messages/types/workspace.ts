@@ -52,8 +52,6 @@ export interface SavedFile {
 export interface ProjectWorkspaceResult {
   workspace: AgentWorkspace;
   created: boolean;
-  /** The folder was a project before. */
-  recognized: boolean;
   warnings: string[];
 }
 

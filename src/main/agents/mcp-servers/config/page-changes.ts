@@ -1,6 +1,7 @@
 /** Pages see which variables and headers are set, never their values; and what a page changes is only what it changed. */
 import { isDeepStrictEqual } from "node:util";
 import { isRecord } from "@riziro/shared";
+import { nameIsTaken } from "@riziro/shared/mcp-servers";
 import type { McpServerEntry, ShownMcpEntry } from "@riziro/shared/messages";
 import type { StoredServers } from "./stored-entry";
 
@@ -37,7 +38,7 @@ function applyChanges(current: Fields, seen: Fields, next: Fields): Fields {
 export function applyServerChanges(current: StoredServers, seen: Fields, next: Fields): StoredServers {
   for (const [name, entry] of Object.entries(next)) {
     if (isDeepStrictEqual(entry, seen[name]) || name in seen === name in current) continue;
-    throw new Error(name in seen ? `MCP 服务器「${name}」已经被删除` : `已经有名为「${name}」的 MCP 服务器`);
+    throw name in seen ? new Error(`MCP 服务器「${name}」已经被删除`) : nameIsTaken(name);
   }
   return applyChanges(current, seen, next) as StoredServers;
 }

@@ -14,7 +14,10 @@ import { openStoredEnvironments, seedEnvironments, type StoredEnvironments } fro
 
 export interface EnvironmentPorts {
   path: string;
-  targets: Pick<CoreTargetManager, "snapshot" | "select" | "attachForwarded" | "endForward" | "endUnusedForwards">;
+  targets: Pick<
+    CoreTargetManager,
+    "snapshot" | "select" | "forwardOf" | "attachForwarded" | "endForward" | "endUnusedForwards"
+  >;
   /** This desktop has the program that it would bring to a host. */
   canDeploy(): boolean;
   deploy(host: string, window: DesktopWindow): Promise<SshDeployment>;
@@ -41,12 +44,23 @@ export function createEnvironments({ path, targets, canDeploy, deploy }: Environ
   const remotes = () => targets.snapshot().targets.filter(({ kind }) => kind === "remote");
 
   const homeOf = ({ environments }: StoredEnvironments) => environments.find(({ kind }) => kind === "local")?.id;
-  const listOf = (stored: StoredEnvironments): ExecutionEnvironmentList => ({
-    environments: stored.environments,
-    homeId: homeOf(stored),
-    ...(stored.currentId && { currentId: stored.currentId }),
-    canDeploy: canDeploy(),
-  });
+  /** What the window works with it may have chosen elsewhere. Of several that lead there it is the one opened last. */
+  function currentIn({ environments, currentId }: StoredEnvironments, window?: DesktopWindow): string | undefined {
+    const inUse = targets.snapshot(window?.id).currentId;
+    const leading = environments.filter(({ id, kind, targetId }) =>
+      kind === "ssh" ? targets.forwardOf(inUse) === id : targetId === inUse,
+    );
+    return (leading.find(({ id }) => id === currentId) ?? leading[0])?.id;
+  }
+  function listOf(stored: StoredEnvironments, window?: DesktopWindow): ExecutionEnvironmentList {
+    const currentId = currentIn(stored, window);
+    return {
+      environments: stored.environments,
+      homeId: homeOf(stored),
+      ...(currentId && { currentId }),
+      canDeploy: canDeploy(),
+    };
+  }
 
   async function connect({ id, name, kind, targetId, sshHost }: ExecutionEnvironment, window: DesktopWindow) {
     if (kind !== "ssh") {
@@ -61,7 +75,7 @@ export function createEnvironments({ path, targets, canDeploy, deploy }: Environ
   }
 
   return {
-    list: () => listOf(read()),
+    list: (window?: DesktopWindow) => listOf(read(), window),
 
     create(input: ExecutionEnvironmentInput): ExecutionEnvironment {
       const stored = read();
@@ -78,7 +92,7 @@ export function createEnvironments({ path, targets, canDeploy, deploy }: Environ
       return updated;
     },
 
-    async delete(id: string): Promise<ExecutionEnvironmentList> {
+    async delete(id: string, window?: DesktopWindow): Promise<ExecutionEnvironmentList> {
       const known = read();
       const { name } = find(known, id);
       if (id === homeOf(known)) throw new Error(`「${name}」不能删除`);
@@ -88,7 +102,7 @@ export function createEnvironments({ path, targets, canDeploy, deploy }: Environ
       const environments = stored.environments.filter((each) => each.id !== id);
       const next = { ...stored, environments, ...(currentId && currentId !== id && { currentId }) };
       document.write({ ...next, initialized: true });
-      return listOf(next);
+      return listOf(next, window);
     },
 
     /** Environments open one after another: each may bring a program to its host first. */
@@ -110,9 +124,9 @@ export function createEnvironments({ path, targets, canDeploy, deploy }: Environ
 }
 
 export function registerEnvironmentHandlers(messages: PageMessages, environments: Environments): void {
-  messages.handle("execution-environment:list", () => environments.list());
+  messages.handle("execution-environment:list", ({ window }) => environments.list(window));
   messages.handle("execution-environment:create", (_, input) => environments.create(input));
   messages.handle("execution-environment:update", (_, input) => environments.update(input));
-  messages.handle("execution-environment:delete", (_, id) => environments.delete(id));
+  messages.handle("execution-environment:delete", ({ window }, id) => environments.delete(id, window));
   messages.handle("execution-environment:open", ({ window }, id) => environments.open(id, window));
 }

@@ -79,6 +79,10 @@ export function createCoreTargets(ports: TargetPorts) {
     },
     isHurried: () => choices.startupOf() === "restoring",
     changed: tellWindows,
+    refused(targetId) {
+      if (choices.of().targetId === targetId) choices.giveUpWaiting();
+      tellWindows();
+    },
     connected(targetId) {
       choices.renew(targetId);
       tellWindows();
@@ -251,6 +255,9 @@ export function createCoreTargets(ports: TargetPorts) {
         return targetId;
       }),
     endForward: forwards.end,
+    /** The environment through whose port this target is reached. */
+    forwardOf: (targetId: string): string | undefined =>
+      targetId === "local" ? undefined : selectedEndpoint(known.find(targetId)).environmentId,
     /** Ends the forwards that no window needs. */
     endUnusedForwards: () =>
       forwards.endAll((environmentId) =>

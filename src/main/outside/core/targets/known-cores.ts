@@ -1,7 +1,9 @@
 /** The Cores that the person has added, and the addresses and keys by which they are reached. */
 import type { SecureStorage } from "@riziro/desktop";
 import type { HttpClient } from "@riziro/desktop/network";
+import { messageOf } from "@riziro/shared";
 import type { CoreIdentity } from "@riziro/shared/core";
+import { tellDamage } from "@riziro/storage/files";
 import type { CoreWay } from "../connection";
 import type { Forwards } from "./forwards";
 import {
@@ -30,17 +32,17 @@ export function createKnownCores({ path, secureStorage, http }: KnownCorePorts, 
   const document = openStoredTargets(path);
   /** This process alone writes it. */
   let stored: StoredTargets | undefined;
-  let wasUnreadable = false;
 
   const read = (): StoredTargets => (stored ??= document.read().value);
 
-  /** Whoever cannot read the list still works with this desktop. Nothing is written then. */
+  /** Whoever cannot read the list is told, and still works with this desktop. Nothing is written then. */
   function readable(): StoredTargets {
     try {
       return read();
     } catch (error) {
-      if (!wasUnreadable) console.error("[Core] 内核连接无法读取:", error);
-      wasUnreadable = true;
+      const { cause = error } = error as Error;
+      const why = cause instanceof SyntaxError ? "" : `（${messageOf(cause)}）`;
+      tellDamage({ path, loss: `无法读取${why}，已保存的内核连接暂时看不到` });
       return NOTHING;
     }
   }

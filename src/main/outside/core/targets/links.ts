@@ -14,8 +14,10 @@ interface LinkPorts {
   isUsed(targetId: string): boolean;
   /** Somebody waits for it before a window. */
   isHurried(): boolean;
-  /** The Core was lost, is about to be tried again, or has refused. */
+  /** The Core was lost, or is about to be tried again. */
   changed(): void;
+  /** It has refused, and nobody tries again by itself. */
+  refused(targetId: string): void;
   /** Also when it has come back. */
   connected(targetId: string): void;
 }
@@ -92,7 +94,7 @@ export function createLinks(ports: LinkPorts) {
       link.lastError = messageOf(error);
       link.nextRetryAt = undefined;
       if (!(error instanceof NoWayThere)) tryLater(targetId, ports.isHurried() ? HURRIED_RETRY_MS : RETRY_MS);
-      else if (ports.isUsed(targetId)) ports.changed();
+      else if (ports.isUsed(targetId)) ports.refused(targetId);
       else release(targetId);
       throw error;
     }

@@ -1,4 +1,5 @@
 /** Servers of tools, Skills and presets. */
+import { nameIsTaken } from "@riziro/shared/mcp-servers";
 import type { PresetReference, ServedName, ShownMcpConfig, TextFileTree } from "@riziro/shared/messages";
 import { callFor } from "./calls";
 import type { Ask, WireForms } from "./form";
@@ -91,6 +92,8 @@ async function saveServers(
   const current = (await ask(callFor("resource", ["getWorkspaceMcpConfig", [workspaceSlug]]))) as ShownMcpConfig;
   const isOthers = (name: string) => seen !== undefined && !Object.hasOwn(seen.servers, name);
   const others = Object.entries(current.servers).filter(([name]) => isOthers(name));
+  const taken = others.find(([name]) => Object.hasOwn(servers, name));
+  if (taken) throw nameIsTaken(taken[0]);
   const config = { servers: { ...Object.fromEntries(others), ...servers } };
   await ask(callFor("resource", ["saveWorkspaceMcpConfig", [workspaceSlug, config]]));
 }

@@ -28,14 +28,14 @@ export function createBinding(configRoot: string, workspaces: Workspaces, remove
       .slice(0, LONGEST_NAME);
     const warning = whyReadOnly(manifest);
     const created = ensureProjectSkeleton(root, { name, version, manifest });
-    return { name, created, warnings: warning ? [warning] : [], recognized: manifest !== undefined };
+    return { name, created, warnings: warning ? [warning] : [] };
   }
 
   function open(rootPath: unknown, givenName?: unknown, former?: Pick<AgentWorkspace, "id" | "slug">) {
     const root = checked(rootPath);
     const known = boundTo(root);
     if (known && !isProjectThere(root)) return { workspace: known, created: false, ...emptied(known) };
-    if (known && isLaidAside(root)) return { workspace: known, created: false, warnings: [], recognized: false };
+    if (known && isLaidAside(root)) return { workspace: known, created: false, warnings: [] };
     const { name, created, ...news } = furnish(root, textIn(givenName) ?? basename(root));
     if (known) {
       console.info(`[Agent 工作区] 已识别 Riziro 项目（复用既有绑定）: ${known.name} (${root})`);
@@ -83,11 +83,11 @@ export function createBinding(configRoot: string, workspaces: Workspaces, remove
     relocate(id: string, root: string): ProjectWorkspaceResult {
       const { degradedFromProject: _, ...old } = project(id, "不能重新定位");
       const { name } = old;
-      const { warnings, recognized } = furnish(root, name);
+      const { warnings } = furnish(root, name);
       const workspace = { ...old, rootPath: root, updatedAt: Date.now() };
       workspaces.replace(workspace);
       console.info(`[Agent 工作区] 已重新定位项目工作区（保留 id/slug）: ${name} ${old.rootPath ?? "(无)"} → ${root}`);
-      return { workspace, created: false, warnings, recognized };
+      return { workspace, created: false, warnings };
     },
 
     /** Only the entry goes. */
@@ -108,5 +108,4 @@ const emptied = ({ name }: AgentWorkspace) => ({
   warnings: [
     `「${name}」的文件夹现在是空的，可能是它所在的磁盘没有连接。连接后即可继续；要从空文件夹重新开始，请在它的菜单里选择“重新定位”。`,
   ],
-  recognized: false,
 });

@@ -49,7 +49,11 @@ function LoadWholeLine({ candidates, lost }: { candidates: readonly SDKMessage[]
           </Button>
         </>
       )}
-      {failed + lost > 0 && <span className="text-danger">{failed + lost} 段原文不可用</span>}
+      {failed + lost > 0 && (
+        <span className="text-danger">
+          {failed + lost} 段原文不可用{lost > 0 && "；已显示可验证内容"}
+        </span>
+      )}
     </p>
   );
 }
