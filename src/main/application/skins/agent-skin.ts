@@ -132,11 +132,11 @@ export function wallpaperFile(picture: LocalPicture, wanted?: string) {
   if (ext !== fitting && !(ext === ".jpeg" && fitting === ".jpg")) {
     throw new Error(`壁纸文件名扩展名必须与真实图片格式一致（应为 ${fitting}）`);
   }
-  const stem = name
+  const readable = name
     .replace(/[^a-z0-9_-]+/g, "-")
     .replace(/^-+|-+$/g, "")
     .slice(0, 80);
-  if (!stem) throw new Error("壁纸文件名无有效字符");
+  const stem = readable || "wallpaper";
   if (isDeviceName(stem)) {
     throw new Error(`壁纸文件名不能使用 Windows 保留设备名（con/prn/aux/nul/com1-9/lpt1-9）：${stem}`);
   }

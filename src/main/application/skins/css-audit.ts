@@ -26,8 +26,11 @@ interface AssetPlace {
 
 class Refusal extends Error {}
 
+/** Some disks cannot tell capital letters from small ones, so names have none. */
 export const isAssetReference = (text: string): boolean =>
-  /^assets\/[a-z0-9_-][a-z0-9_.-]*\.(png|webp|svg|jpe?g)$/.test(text) && !text.includes("..");
+  /^assets\/[\p{L}\p{M}\p{N}_-][\p{L}\p{M}\p{N}_. -]*\.(png|webp|svg|jpe?g)$/u.test(text) &&
+  text === text.toLowerCase() &&
+  !text.includes("..");
 
 export function auditSkinCss(css: string): CssAudit {
   try {

@@ -1,6 +1,7 @@
 /** A skin package in memory: the same for a ZIP, a folder and what an agent has made. */
 import { lstat, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { decodeEntryName } from "@riziro/storage/archives";
 import { isLeftByDesktop } from "@riziro/storage/files";
 import { messageOf } from "@riziro/shared";
 
@@ -65,7 +66,7 @@ async function unpack(archive: Uint8Array): Promise<PackageFiles> {
   const files = new Map<string, Uint8Array>();
   let bytes = 0;
   const reader = new Unzip((entry) => {
-    const name = entry.name.replaceAll("\\", "/");
+    const name = nameOf(entry).replaceAll("\\", "/");
     if (/^\/|^[a-z]:|\0/i.test(name) || name.split("/").includes("..")) throw new SkinRefusal("ZIP 包含非法路径");
     if (name.endsWith("/") || name.split("/").some(isLeftByDesktop)) return;
     const pieces: Uint8Array[] = [];
@@ -93,6 +94,10 @@ async function unpack(archive: Uint8Array): Promise<PackageFiles> {
   if (files.size === 0) throw new SkinRefusal("ZIP 导入失败：文件已损坏或是空的");
   return files;
 }
+
+/** Where an archive does not say how its names are written, the reader takes each byte for a letter. */
+const nameOf = ({ name }: { name: string }) =>
+  /[^\0-\xff]/.test(name) ? name : decodeEntryName(Buffer.from(name, "latin1"), 0);
 
 /** The list at the end of an archive tells for each entry what it was on the disk of a Unix system. */
 function holdsOtherThanFiles(archive: Uint8Array): boolean {

@@ -4,6 +4,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  readFileSync,
   rmSync,
   symlinkSync,
   utimesSync,
@@ -93,6 +94,7 @@ test.each<[files: Record<string, string | Uint8Array>, message: string]>([
   [{ ...ocean, "assets/con.png": PNG }, "Windows 保留设备名"],
   [{ ...ocean, "assets/Bg.png": PNG }, "assets 仅允许小写扩展名"],
   [{ ...ocean, "assets/more/a.png": PNG }, "assets 仅允许小写扩展名"],
+  [{ ...ocean, "assets/bg(1).png": PNG }, "资源文件名「bg(1).png」只能由文字"],
   [{ ...ocean, "preview.gif": PNG }, "预览图仅允许"],
   [{ ...ocean, "manifest.json": "{" }, "不是有效 JSON"],
   [{ ...ocean, "manifest.json": manifest({ id: "Ocean" }) }, "kebab-case"],
@@ -118,6 +120,24 @@ test("a skin is back whose replacement was cut off by the end of the process", a
   expect((await library.list()).map(({ id }) => id)).toEqual(["paper", "ocean"]);
   expect(existsSync(left)).toBe(false);
   expect(readdirSync(userDirectory)).toEqual(["ocean"]);
+});
+
+test("a picture can have a Chinese name, also in an archive that does not say how names are written", async () => {
+  const named = (name: string) => ({
+    "manifest.json": manifest(),
+    "skin.css": `:root { background: url("assets/背景.png") }`,
+    [`assets/${name}.png`]: PNG,
+  });
+  expect(await installer.installFolder(put("chinese", named("背景")), false)).toMatchObject({ ok: true });
+  expect(await library.loadCss("ocean")).toContain("skin:ocean/assets/背景.png?");
+  // The same four bytes as in GBK.
+  const archive = zip(named("BGBG"));
+  const gbk = Buffer.from([0xb1, 0xb3, 0xbe, 0xb0]);
+  const bytes = readFileSync(archive);
+  for (let at = bytes.indexOf("BGBG"); at >= 0; at = bytes.indexOf("BGBG")) gbk.copy(bytes, at);
+  writeFileSync(archive, bytes);
+  expect(await installer.installZip(archive, true)).toMatchObject({ ok: true });
+  expect(readdirSync(join(userDirectory, "ocean/assets"))).toEqual(["背景.png"]);
 });
 
 test.skipIf(!knowsLinks)("links are refused, in a folder and in an archive", async () => {
@@ -187,7 +207,7 @@ test("whoever wears a deleted skin gets the dark theme; a path that nobody picke
 
 test.each([
   ["My Photo!.JPEG", undefined, "assets/my-photo.jpeg"],
-  ["a.jpg", "海.jpg", "无有效字符"],
+  ["a.jpg", "海.jpg", "assets/wallpaper.jpg"],
   ["a.jpg", "photo.png", "应为 .jpg"],
   ["a.jpg", "con.jpg", "Windows 保留设备名"],
 ])("the wallpaper %s, wished as %s, becomes %s", (name, wished, result) => {

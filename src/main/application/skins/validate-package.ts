@@ -27,6 +27,9 @@ function checkCss(css: Uint8Array, files: PackageFiles): void {
 
 function checkAsset(path: string, bytes: number): void {
   const name = path.slice("assets/".length);
+  if (/[^\p{L}\p{M}\p{N}_. /-]/u.test(name)) {
+    throw new SkinRefusal(`资源文件名「${name}」只能由文字、数字、空格和 _ - . 组成，请改名`);
+  }
   if (!isAssetReference(path)) {
     throw new SkinRefusal(
       "assets 仅允许小写扩展名的 png/webp/svg/jpg/jpeg 图片文件（文件名与 assets/ 前缀不得使用大写）",
