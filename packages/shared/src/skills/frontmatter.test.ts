@@ -11,10 +11,11 @@ test.each([
   "第一行\n第二行\t\\n",
   " 两边有空格 ",
   "@所有人",
+  "第一段\u2028第二段",
   "",
 ])("%j is one line of front matter and reads back", (value) => {
   const text = composeSkillMd({ name: value, description: value, version: "1.0.0" }, "# 正文");
-  expect(text.split("\n").slice(3)).toEqual(["version: '1.0.0'", "---", "", "# 正文"]);
+  expect(text.split(/[\n\u2028]/).slice(3)).toEqual(["version: '1.0.0'", "---", "", "# 正文"]);
   const { name = "", description = "" } = parseFrontmatterFields(text);
   expect([name, description]).toEqual([value, value]);
 });
@@ -42,6 +43,8 @@ test("what is missing is added, and a text without front matter stays", () => {
     "---\nname: a\nlicense: MIT\ndescription: b\n---\n正文",
   );
   expect(patchSkillMdFrontmatter("# 正文\n", { name: "a", body: "b" })).toBe("# 正文\n");
+  // Below an empty block, three dashes are a line across the page.
+  expect(withFrontmatter("---\n---\n# 正文\n\n---\n", { name: "a" })).toBe("---\nname: a\n---\n# 正文\n\n---\n");
   expect(splitFrontmatter("\uFEFF# 正文\n")).toEqual({ frontmatter: null, body: "# 正文\n" });
 });
 

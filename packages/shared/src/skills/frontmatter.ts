@@ -5,7 +5,7 @@ export type SkillFrontmatter = Partial<Record<(typeof KEYS)[number], string>>;
 
 const KEYS = ["name", "description", "version", "group", "icon"] as const;
 
-const BLOCK = /^---[ \t]*\r?\n([\s\S]*?\r?\n)(?:---|\.\.\.)[ \t]*(?:\r?\n|$)/;
+const BLOCK = /^---[ \t]*\r?\n((?:[\s\S]*?\r?\n)??)(?:---|\.\.\.)[ \t]*(?:\r?\n|$)/;
 
 /** Reads the few keys that the product uses, with the forms of text that people write there. Other lines are skipped. */
 export function parseFrontmatterFields(skillText: string): SkillFrontmatter {
@@ -40,14 +40,14 @@ export function patchSkillMdFrontmatter(
 ): string {
   const parts = splitFrontmatter(skillText);
   if (parts.frontmatter === null) return skillText;
-  let lines = parts.frontmatter.split(/\r?\n/);
+  let lines = parts.frontmatter ? parts.frontmatter.split(/\r?\n/) : [];
   for (const key of KEYS) {
     const value = fields[key];
     if (value === undefined) continue;
     const missing = fieldLine(key, value);
     lines = withField(lines, key, value) ?? (key === "name" ? [missing, ...lines] : [...lines, missing]);
   }
-  return `---\n${lines.join("\n")}\n---\n${body ?? parts.body}`;
+  return ["---", ...lines, "---", body ?? parts.body].join("\n");
 }
 
 /** The same for any text: one that has no front matter gets it, and is kept whole below. */
@@ -75,12 +75,16 @@ function withField(lines: readonly string[], key: string, value: string): string
 
 const WORDS_WITH_A_MEANING = /^(?:true|false|yes|no|on|off|null|y|n)$/i;
 
+/** For some readers of YAML a line ends with these, too. */
+const LINE_ENDS = /[\u0085\u2028\u2029]/g;
+
 /** One line that every YAML reader takes for exactly this text, in the plainest form that does. */
 function yamlText(value: string): string {
-  const isPlain = /^\p{L}[^:#"'\p{C}]*$/u.test(value) && value.trim() === value && !WORDS_WITH_A_MEANING.test(value);
+  const isPlain =
+    /^\p{L}[^:#"'\p{C}\p{Zl}\p{Zp}]*$/u.test(value) && value.trim() === value && !WORDS_WITH_A_MEANING.test(value);
   if (isPlain) return value;
-  if (!/['\p{C}]/u.test(value)) return `'${value}'`;
-  return JSON.stringify(value);
+  if (!/['\p{C}\p{Zl}\p{Zp}]/u.test(value)) return `'${value}'`;
+  return JSON.stringify(value).replace(LINE_ENDS, (end) => `\\u${end.charCodeAt(0).toString(16).padStart(4, "0")}`);
 }
 
 function indentedText(following: readonly string[], separator: string): string {
@@ -93,13 +97,13 @@ function indentedText(following: readonly string[], separator: string): string {
 }
 
 function unquoted(value: string): string {
-  if (/^".*"$/.test(value)) {
+  if (/^".*"$/s.test(value)) {
     try {
       return JSON.parse(value) as string;
     } catch {
       // Written by a hand that does not know the escapes.
     }
   }
-  if (/^'.*'$/.test(value)) return value.slice(1, -1).replaceAll("''", "'");
-  return /^(["'])(.*)\1$/.exec(value)?.[2] ?? value;
+  if (/^'.*'$/s.test(value)) return value.slice(1, -1).replaceAll("''", "'");
+  return /^(["'])(.*)\1$/s.exec(value)?.[2] ?? value;
 }

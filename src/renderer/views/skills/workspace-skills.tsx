@@ -103,7 +103,13 @@ export function WorkspaceSkills({ workspace, skills: data, search }: WorkspaceSk
         }))}
         onResolved={changes.changed}
       />
-      {data.value && !skills.some(isOwn) && !search && (
+      {data.value && skills.length === 0 && (
+        <EmptyState
+          title="暂无 Skill"
+          description="可以在 Agent 模式下让 Riziro 帮你联网查找并安装 Skill，或从其他工作区导入。"
+        />
+      )}
+      {skills.length > 0 && !skills.some(isOwn) && !search && (
         <Notice title="Skill 是写给 Agent 的工作说明">
           把反复要交代的做法写成 Skill，Agent 遇到这类任务就会照着做。可以自己新建，从文件夹或其他工作区导入，也可以在
           Agent 模式下让 Riziro 帮你联网查找并安装。

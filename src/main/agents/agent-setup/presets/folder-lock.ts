@@ -10,7 +10,9 @@ const WAIT = { pollMs: 50, timeoutMs: 150, staleMs: 30_000 };
 
 export async function whileLocked<Result>(folder: string, operation: string, work: () => Result): Promise<Result> {
   if (!existsSync(folder)) {
-    throw new PresetResolutionError("PRESET_WRITE_FAILED", `预设目录不存在，拒绝自动创建: ${folder}`);
+    // Git takes it away for a branch that does not know it, and could not put it back over a new one.
+    const advice = "如果项目刚切换了 Git 分支，请先切回有它的分支，再新建或修改预设";
+    throw new PresetResolutionError("PRESET_WRITE_FAILED", `预设目录不存在: ${folder}。${advice}`);
   }
   const lockPath = join(folder, ".lock");
   let isTaken = false;

@@ -5,12 +5,12 @@ test("a card goes into the form and back", () => {
   const card = {
     schemaVersion: 1,
     policy: { implicit: false },
-    triggers: { keywords: ["周报", "weekly report"] },
+    triggers: { keywords: ["周报", "weekly report", "Hi, team", '说"好，收到"'] },
     dependencies: { tools: ["WebSearch"], toolGroups: ["web"] },
   };
   expect(cardPatchOf(cardFormOf(card))).toEqual({
     policy: { implicit: false },
-    triggers: { keywords: ["周报", "weekly report"], excludeKeywords: null },
+    triggers: { keywords: ["周报", "weekly report", "Hi, team", '说"好，收到"'], excludeKeywords: null },
     dependencies: { tools: ["WebSearch"], toolGroups: ["web"], mcpServers: null, commands: null },
   });
 });

@@ -136,7 +136,7 @@ function CardEditor({ card, target, isReadOnly, onSaved }: CardEditorProps) {
           />
           <RoutingCardFieldRow
             label="触发词"
-            hint="消息里出现这些词时，优先考虑这个 Skill。多个词用逗号分开。"
+            hint="消息里出现这些词时，优先考虑这个 Skill。多个词用逗号分开，本身带逗号的词写在英文引号里。"
             isMultiline
             value={form.keywords}
             onChange={(keywords) => set({ keywords })}
