@@ -4,6 +4,7 @@ import { toast } from "../../lib/toast";
 import { Button } from "../../ui/button";
 import { Popover } from "../../ui/popover";
 import { Spinner } from "../../ui/spinner";
+import { TextField } from "../../ui/text-field";
 import { UserAvatar } from "../../ui/user-avatar";
 
 interface AvatarPickerProps {
@@ -24,13 +25,26 @@ const emoji = [
   "⚽ 🏀 🎾 🏸 🏓 🎸 🎹 🎧 🎨 🎬 📷 📚 ✏️ 🚲 🚀 💡 💎 ❤️",
 ].map((row) => row.split(" "));
 
+const isEmoji = (text: string) => /\p{Extended_Pictographic}|\p{Regional_Indicator}{2}|\u20E3/u.test(text);
+
+/** The first one in what was typed or pasted. Many are made of several characters. */
+const emojiIn = (text: string) =>
+  Array.from(new Intl.Segmenter().segment(text), ({ segment }) => segment).find(isEmoji);
+
 export function AvatarPicker({ avatar, isSaving, onSave }: AvatarPickerProps) {
   const [isOpen, setIsOpen] = useState(false);
+  const [typed, setTyped] = useState("");
   const chooser = useRef<HTMLInputElement>(null);
 
   function save(next: string): void {
     onSave(next);
+    setTyped("");
     setIsOpen(false);
+  }
+  function type(text: string): void {
+    const found = emojiIn(text);
+    if (found) save(found);
+    else setTyped(text);
   }
   function readPicture(file: File | undefined): void {
     if (!file) return;
@@ -78,6 +92,7 @@ export function AvatarPicker({ avatar, isSaving, onSave }: AvatarPickerProps) {
             </div>
           ))}
         </div>
+        <TextField label="其他表情" placeholder="输入或粘贴一个表情" value={typed} onChange={type} />
         <Button icon={<ImageUp />} disabled={isSaving} onClick={() => chooser.current?.click()}>
           上传自定义图片
         </Button>

@@ -11,10 +11,14 @@ test.each([
   ["## 职业\n\n- 住在上海\n", "设计师", "## 职业\n\n设计师\n\n- 住在上海\n"],
   ["前言\n\n## 职业\n<!-- 一句话 -->\n旧的\n\n## 其他\n甲", "", "前言\n\n## 其他\n甲\n"],
   ["```\n## 职业\n```\n", "设计师", "```\n## 职业\n```\n\n## 职业\n\n设计师\n"],
-  ["", "  # 设计\n师 ", "## 职业\n\n设计 师\n"],
+  ["", "  # 设计\n师 ", "## 职业\n\n\\# 设计 师\n"],
+  ["", "1. 发布新版", "## 职业\n\n1\\. 发布新版\n"],
+  ["", "<!-- 甲", "## 职业\n\n\\<!-- 甲\n"],
+  ["", "\\- 甲", "## 职业\n\n\\\\- 甲\n"],
 ])("in %j the value becomes %j", (document, value, expected) => {
   const changed = setMarkdownSection(document, "职业", value);
   expect(changed).toBe(expected);
+  expect(readMarkdownSection(changed, "职业")).toBe(value.replace(/\s+/g, " ").trim());
   expect(setMarkdownSection(changed, "职业", readMarkdownSection(changed, "职业"))).toBe(changed);
 });
 

@@ -59,18 +59,19 @@ export function readMarkdownSection(document: string, title: string): string {
   const lines = linesOf(document);
   const section = sectionCalled(lines, title);
   const place = section && valueLineOf(lines, section);
-  return place === undefined ? "" : lines[place]!.trim();
+  return place === undefined ? "" : lines[place]!.trim().replace(ESCAPED, "$1");
 }
 
-/** One line that is read back as it was written. */
-const normalized = (value: string) =>
-  value
-    .replace(/\s+/g, " ")
-    .trim()
-    .replace(/^(?:[-*+>#|]+\s*|\d+[.)]\s+|<!--\s*|[`~]{3,})+/, "");
+const ESCAPED = /^(\d*)\\(?=[-*+>#|`~<.)\\])/;
+
+/** One line of prose that is read back as it was written, also where it begins like a list or a heading. */
+function asProse(value: string): string {
+  const line = value.replace(/\s+/g, " ").trim();
+  return isProse(line) && !/^(<!--|\d*\\)/.test(line) ? line : line.replace(/^\d*/, "$&\\");
+}
 
 export function setMarkdownSection(document: string, title: string, given: string): string {
-  const value = normalized(given);
+  const value = asProse(given);
   const lines = linesOf(document);
   const section = sectionCalled(lines, title);
   if (!section) return value ? asDocument([...withoutBlankEnd(lines), "", `## ${title}`, "", value]) : document;
