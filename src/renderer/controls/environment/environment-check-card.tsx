@@ -39,7 +39,7 @@ function usualText(status: CheckStatus, version?: string | null): string {
     case "warning":
       return version ? `v${version} (建议升级)` : "版本过低";
     case "error":
-      return "未安装";
+      return version ? `v${version} (版本过低)` : "未安装";
   }
 }
 

@@ -1,5 +1,5 @@
 import { Check } from "lucide-react";
-import { useEffect, useEffectEvent, useId, useState } from "react";
+import { useEffect, useEffectEvent, useId, useRef, useState } from "react";
 import { Button } from "../../ui/button";
 import { tourPages } from "./tour-pages";
 
@@ -20,8 +20,12 @@ export function FeatureTour({ onNext, onSkip, finishLabel }: FeatureTourProps) {
   const next = () => (isLast ? onNext() : setIndex(index + 1));
   const back = () => setIndex(Math.max(0, index - 1));
 
+  const tour = useRef<HTMLElement>(null);
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    const isOnControl = event.target instanceof Element && event.target.closest(controls) !== null;
+    const target = event.target instanceof Element ? event.target : document.body;
+    // A file that was opened meanwhile asks in a dialog over the tour.
+    if (!target.contains(tour.current) && !tour.current?.contains(target)) return;
+    const isOnControl = target.closest(controls) !== null;
     const move = { ArrowRight: next, ArrowLeft: back, Escape: onSkip }[event.key];
     const action = move ?? ((event.key === "Enter" || event.key === " ") && !isOnControl ? next : undefined);
     if (!action) return;
@@ -38,7 +42,7 @@ export function FeatureTour({ onNext, onSkip, finishLabel }: FeatureTourProps) {
   }, []);
 
   return (
-    <section aria-label="Riziro 功能导览" className="relative flex h-full flex-col px-6 py-5 lg:px-10">
+    <section ref={tour} aria-label="Riziro 功能导览" className="relative flex h-full flex-col px-6 py-5 lg:px-10">
       <header className="flex items-center gap-3 text-control">
         <span className="font-word text-title italic">Riziro</span>
         <span className="text-muted-foreground">产品导览</span>
