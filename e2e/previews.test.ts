@@ -61,6 +61,50 @@ test("a text is searched, changed and saved beside the agent, and nobody's words
   await page.getByText("const after = 2;").waitFor();
 });
 
+test("what is partly bold or written in other widths is found as it stands there, in files, changes and talks", async ({
+  startAgent,
+}) => {
+  const { page, cwd, provider } = await startAgent({ project: true });
+  await page.setViewportSize({ width: 1900, height: 900 });
+  const paragraph = "<p>其中<b>重要</b>\n  条款（含税）和<a href=#重要条款>重要</a>条款</p>";
+  commitFiles(cwd, { "合同.html": `<title>重要条款</title>${paragraph.repeat(45)}`, "价格.txt": "旧\n" });
+  writeFiles(cwd, { "价格.txt": "１００元（含税）\n" });
+  const panel = page.getByRole("complementary", { name: "文件面板" });
+  const field = page.getByRole("textbox", { name: "在文件中查找" });
+  const isCounted = (count: string) => page.getByRole("search").getByText(count, { exact: true }).waitFor();
+
+  await page.keyboard.press("ControlOrMeta+Shift+B");
+  await panel.getByRole("button", { name: "项目", exact: true }).click();
+  await panel.getByRole("treeitem", { name: "合同.html", exact: true }).click();
+  const last = page.frameLocator("iframe").frameLocator("iframe").getByText("其中").last();
+  await last.waitFor();
+  await page.keyboard.press("ControlOrMeta+f");
+  await field.fill("重要条款");
+  await isCounted("1/90");
+  await page.keyboard.press("Shift+Enter");
+  await isCounted("90/90");
+  await expect.poll(() => last.evaluate((line) => line.getBoundingClientRect().bottom <= innerHeight)).toBe(true);
+  writeFiles(cwd, { "合同.html": paragraph });
+  await isCounted("2/2");
+  await page.getByRole("button", { name: "关闭 合同.html" }).click();
+
+  await panel.getByRole("button", { name: "改动", exact: true }).click();
+  await panel.getByRole("button", { name: "价格.txt" }).click();
+  await page.getByText("１００元").waitFor();
+  await page.keyboard.press("ControlOrMeta+f");
+  await field.fill("100元(含税)");
+  await isCounted("1/1");
+  await page.keyboard.press("Escape");
+
+  provider.play(reply({ say: `其中**重要**条款\n\n${"别的\n\n".repeat(40)}` }));
+  await askAgent(page, "看看");
+  await page.getByRole("button", { name: "搜索消息" }).click();
+  await page.getByRole("searchbox", { name: "搜索这个对话" }).fill("重要条款");
+  await page.getByText("这个会话里有 1 条消息匹配").waitFor();
+  await page.keyboard.press("Enter");
+  await expect.poll(() => page.evaluate(() => [...CSS.highlights.get("found")!].map(String))).toEqual(["重要条款"]);
+});
+
 test("a file that two sessions show has one text: what an agent has added since it was saved is not written over", async ({
   startAgent,
 }) => {

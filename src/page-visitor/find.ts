@@ -1,5 +1,6 @@
 /** Finds text in a document and marks it, without a change that its scripts could see. */
 import type { FindInput } from "@riziro/shared/page-visitor";
+import { createFinder, type TextFinder } from "@riziro/shared/text-search";
 import { shadowRootsUnder } from "./elements";
 import { isTextField } from "./fields";
 
@@ -13,17 +14,21 @@ let matches: Range[] = [];
 let frame: Animation | undefined;
 
 /** How many there are. */
-export function find({ query, matchCase }: FindInput): number {
+export function find({ query, ...options }: FindInput): number {
   endFind();
-  if (!query) return 0;
-  // Where the source breaks a line, a reader sees a space.
-  const words = query.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&").replace(/\s+/g, "\\s+");
-  const wanted = new RegExp(words, matchCase ? "gu" : "giu");
+  const findIn = createFinder(query, options);
+  if (!findIn) return 0;
   const roots = [document.body, ...shadowRootsUnder(document)].filter((root) => root !== null);
-  for (const root of roots) matches.push(...matchesIn(root, wanted));
+  for (const root of roots) matches.push(...matchesIn(root, findIn));
   matches = matches.slice(0, MOST_MATCHES);
   if (matches.length > 0) mark(roots);
   return matches.length;
+}
+
+/** The first that the reader has not gone past. */
+export function nearestMatch(): number {
+  const index = matches.findIndex((match) => match.getBoundingClientRect().bottom >= 0);
+  return Math.max(index, 0);
 }
 
 /** Brings one of them into view. */
@@ -52,7 +57,7 @@ export function endFind(): void {
 }
 
 /** A word may lie over several nodes of one paragraph, so each block's text is searched as one, and each field's. */
-function matchesIn(root: Node, wanted: RegExp): Range[] {
+function matchesIn(root: Node, findIn: TextFinder): Range[] {
   const found: Range[] = [];
   let block: Element | null = null;
   let parts: { node: Text; start: number }[] = [];
@@ -63,10 +68,10 @@ function matchesIn(root: Node, wanted: RegExp): Range[] {
     return [part.node, offset - part.start];
   }
   function search(): void {
-    for (const { 0: match, index } of text.matchAll(wanted)) {
+    for (const [from, to] of text.trim() ? findIn(text) : []) {
       const range = document.createRange();
-      range.setStart(...place(index, false));
-      range.setEnd(...place(index + match.length, true));
+      range.setStart(...place(from, false));
+      range.setEnd(...place(to, true));
       found.push(range);
     }
     [parts, text] = [[], ""];
@@ -74,7 +79,7 @@ function matchesIn(root: Node, wanted: RegExp): Range[] {
   /** What stands in it has no place of its own in the document. */
   function searchField(field: HTMLInputElement | HTMLTextAreaElement): void {
     if (field.type === "password" || field.type === "hidden") return;
-    for (const _ of field.value.matchAll(wanted)) {
+    for (const _ of findIn(field.value)) {
       const range = document.createRange();
       range.selectNode(field);
       found.push(range);
@@ -82,6 +87,7 @@ function matchesIn(root: Node, wanted: RegExp): Range[] {
   }
 
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT, (node) => {
+    if (node instanceof HTMLBRElement) return NodeFilter.FILTER_ACCEPT;
     const element = node instanceof Element ? node : node.parentElement;
     // The text inside of a field is what it began with.
     const isRead = element !== null && node instanceof Text !== isTextField(element);
@@ -89,12 +95,17 @@ function matchesIn(root: Node, wanted: RegExp): Range[] {
     return isSeen ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_SKIP;
   });
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+    if (node instanceof HTMLBRElement) {
+      text += "\n";
+      continue;
+    }
     const itsBlock = blockAround(node);
     if (itsBlock !== block || !(node instanceof Text)) search();
     block = itsBlock;
     if (node instanceof Text) {
       parts.push({ node, start: text.length });
-      text += node.data;
+      // Where the source breaks a line, or leaves one empty, a reader sees a space.
+      text += node.data.replace(/\s/g, " ");
     } else searchField(node as HTMLInputElement | HTMLTextAreaElement);
   }
   search();
@@ -103,7 +114,7 @@ function matchesIn(root: Node, wanted: RegExp): Range[] {
 
 function blockAround({ parentElement }: Node): Element | null {
   let element = parentElement;
-  while (element && getComputedStyle(element).display.startsWith("inline")) element = element.parentElement;
+  while (element && /^(inline|ruby|contents)/.test(getComputedStyle(element).display)) element = element.parentElement;
   return element;
 }
 

@@ -2,7 +2,7 @@ import type { ElementVisitor, PageVisitor } from "@riziro/shared/page-visitor";
 import { clickOn, domAction, placeOf } from "./dom-action";
 import { findFirst } from "./elements";
 import { fieldKind, focus, holdsEdits, holdsText, write } from "./fields";
-import { endFind, find, showMatch } from "./find";
+import { endFind, find, nearestMatch, showMatch } from "./find";
 import { fingerprint } from "./fingerprint";
 import { asksWhoLeaves } from "./leaving";
 import { elementNumbered, observe } from "./observe";
@@ -17,6 +17,7 @@ const page: PageVisitor = {
   fingerprint,
   holds,
   holdsEdits,
+  nearestMatch,
   observe,
   scroll,
   showMatch,

@@ -29,6 +29,7 @@ export function wireFiles(areas: With<"shell" | "services" | "sessions" | "envir
     files,
     documents: services.documents,
     modelViewer: join(builtDirectory, "model-viewer.js"),
+    pageVisitor: join(builtDirectory, "page-visitor.js"),
     pagesDirectory: join(builtDirectory, "renderer"),
     openWindow: shell.openWindow,
     workAreaAround: shell.workAreaAround,

@@ -43,6 +43,17 @@ export function drawnBlocks(root: Node, isRead: (around: Element) => boolean): D
   return blocks;
 }
 
+/** For who looks for words that may stand apart: no text goes on over the empty line behind a block. */
+export function joinBlocks(blocks: readonly DrawnBlock[]): DrawnBlock {
+  let text = "";
+  const nodes = blocks.flatMap((block) => {
+    const before = text.length;
+    text += `${block.text}\n\n`;
+    return block.nodes.map(({ node, start }) => ({ node, start: before + start }));
+  });
+  return { text, nodes };
+}
+
 /** What has no way to be drawn of its own is inline, too. */
 const FLOWS_ALONG = /^(inline|ruby|contents|$)/;
 

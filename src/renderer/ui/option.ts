@@ -1,3 +1,4 @@
+import { comparableText, wordsOf } from "@riziro/shared/text-search";
 import type { ReactNode } from "react";
 
 /** One entry of a list that something is chosen from. */
@@ -17,11 +18,9 @@ export interface Option<Value extends string = string> {
   disabled?: boolean;
 }
 
-const wordsOf = (query: string) => query.toLowerCase().split(/\s+/).filter(Boolean);
-
 export function hasAllWords(text: string, query: string): boolean {
-  const lower = text.toLowerCase();
-  return wordsOf(query).every((word) => lower.includes(word));
+  const { text: words } = comparableText(text);
+  return wordsOf(query).every((word) => words.includes(word));
 }
 
 /** The options in which every word of the query occurs; in each group, those whose label begins with it come first. */
@@ -29,12 +28,13 @@ export function findOptions<Value extends string>(
   options: readonly Option<Value>[],
   query: string,
 ): readonly Option<Value>[] {
-  const words = wordsOf(query);
+  const words = query.split(/\s+/).flatMap((word) => comparableText(word).text || []);
   if (words.length === 0) return options;
   const found = options.filter(({ value, label, description = "", group = "", keywords = [] }) => {
-    return hasAllWords([label, value, description, group, ...keywords].join("\n"), query);
+    // Nothing is found over an empty line.
+    return hasAllWords([label, value, description, group, ...keywords].join("\n\n"), query);
   });
-  const isBeginning = ({ label }: Option) => label.toLowerCase().startsWith(words[0]!);
+  const isBeginning = ({ label }: Option) => comparableText(label).text.startsWith(words[0]!);
   const groups = [...new Set(found.map(({ group }) => group))];
   return groups.flatMap((name) => {
     const members = found.filter(({ group }) => group === name);

@@ -1,24 +1,14 @@
-import { createTextSearch } from "@riziro/shared/conversations";
+import { createWordFinder } from "@riziro/shared/text-search";
+import { drawnBlocks, joinBlocks, rangeAt } from "../lib/drawn-text";
 import "./revealed.css";
 
 const MARKED_MS = 2_500;
 
 /** Where the words stand in what is drawn. */
 export function matchesIn(row: Element, query: string): Range[] {
-  const found = createTextSearch(query)(row.textContent);
-  if (!found) return [];
-  const pattern = new RegExp(found, "gi");
-  const texts = document.createTreeWalker(row, NodeFilter.SHOW_TEXT);
-  const matches: Range[] = [];
-  for (let text = texts.nextNode(); text; text = texts.nextNode()) {
-    for (const { index, 0: words } of text.textContent!.matchAll(pattern)) {
-      const range = new Range();
-      range.setStart(text, index);
-      range.setEnd(text, index + words.length);
-      matches.push(range);
-    }
-  }
-  return matches;
+  // A formula says the same once more to who listens.
+  const whole = joinBlocks(drawnBlocks(row, (around) => !around.closest("style, script, .katex-mathml")));
+  return createWordFinder(query)(whole.text).map((place) => rangeAt(whole, place));
 }
 
 /** Draws the eye for a moment, without a change to what React has drawn. */

@@ -3,5 +3,5 @@ export { wholePictureTypeOf } from "./whole-picture";
 export { activeBranchIn, branchTo, pathFault, pathThrough, subtreeOf, treeSnapshot, versionsOf } from "./message-tree";
 export { dayLine, QUESTION_TIMES_EXPLAINED, withQuestionTime } from "./question-time";
 export type * from "./records";
-export { createTextSearch, searchPattern, snippetAround, wordsOf } from "./search-text";
+export { createMessageSearch, snippetOf } from "./message-search";
 export { checkedTitle, DEFAULT_CONVERSATION_TITLE, titleFromText } from "./titles";

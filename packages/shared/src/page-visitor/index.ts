@@ -1,3 +1,5 @@
+import type { FindOptions } from "../text-search";
+
 /**
  * What the host does inside the pages of the browser that agents and the person share: it runs in every frame, in a
  * world of its own, where no script of the page can see or change it.
@@ -18,6 +20,8 @@ export interface PageVisitor {
   placeOf(selector: string): Place | undefined;
   /** Marks what it finds, and answers how often that is there. */
   find(input: FindInput): number;
+  /** Which of them comes next for who reads there. */
+  nearestMatch(): number;
   /** Brings one of the found places into view; none for -1. */
   showMatch(index: number): void;
   endFind(): void;
@@ -150,9 +154,8 @@ export type DomActionResult =
       valueLength?: number;
     };
 
-export interface FindInput {
+export interface FindInput extends Partial<FindOptions> {
   query: string;
-  matchCase: boolean;
 }
 
 export type Written = { ok: true } | { ok: false; error: string };

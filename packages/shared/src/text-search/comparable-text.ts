@@ -22,7 +22,7 @@ const UNSEEN = /[\u00ad\u200b-\u200f\u2060-\u2064\ufeff]|\p{Variation_Selector}/
 const knownSigns = new Map<string, string>();
 const MOST_KNOWN = 20_000;
 
-function plainSign(sign: string): string {
+export function plainSign(sign: string): string {
   let plain = knownSigns.get(sign);
   if (plain === undefined) {
     const signs = withWholeLetters(sign).normalize("NFKD").replace(ACCENTS, "").replace(UNSEEN, "");
@@ -34,7 +34,7 @@ function plainSign(sign: string): string {
 }
 
 /** Chinese and Japanese are written without blanks. What stands between them is air, or the end of a line. */
-const isAiry = (sign: string): boolean =>
+export const isAiry = (sign: string): boolean =>
   (sign >= "\u4e00" && sign <= "\u9fff") || /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]/u.test(sign);
 
 /** What stands in the place of an empty line: nobody looks for it, so nothing is found over it. */
@@ -114,4 +114,4 @@ function lastSign(text: string): string {
 }
 
 /** As long as the text was. */
-const lowerCase = (text: string): string => text.toLowerCase().replaceAll("ς", "σ");
+export const lowerCase = (text: string): string => text.toLowerCase().replaceAll("ς", "σ");

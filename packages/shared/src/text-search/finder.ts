@@ -1,4 +1,4 @@
-import { comparableText, type TextPlace } from "./comparable-text";
+import { comparableText, type ComparableText, type TextPlace } from "./comparable-text";
 
 export interface FindOptions {
   caseSensitive: boolean;
@@ -19,20 +19,21 @@ export function createFinder(query: string, options: Partial<FindOptions> = {}):
   const { caseSensitive = false, wholeWord = false, regex = false } = options;
   if (regex) return expressionFinder(query, caseSensitive, wholeWord);
   const { text: sought } = comparableText(query, caseSensitive);
-  if (!sought) return undefined;
-  const isPartOfWord = (text: string, before: number, after: number) =>
-    WORD_SIGN.test(text[before] ?? "") && WORD_SIGN.test(text[after] ?? "");
-  return (written) => {
-    const { text, placeOf } = comparableText(written, caseSensitive);
-    const places: TextPlace[] = [];
-    for (let from = text.indexOf(sought); from !== -1;) {
-      const to = from + sought.length;
-      const isMeant = !wholeWord || !(isPartOfWord(text, from - 1, from) || isPartOfWord(text, to - 1, to));
-      if (isMeant) places.push(placeOf(from, to));
-      from = text.indexOf(sought, isMeant ? to : from + 1);
-    }
-    return places;
-  };
+  return sought ? (written) => placesOf(sought, comparableText(written, caseSensitive), wholeWord) : undefined;
+}
+
+const isPartOfWord = (text: string, before: number, after: number) =>
+  WORD_SIGN.test(text[before] ?? "") && WORD_SIGN.test(text[after] ?? "");
+
+export function placesOf(sought: string, { text, placeOf }: ComparableText, wholeWord = false): TextPlace[] {
+  const places: TextPlace[] = [];
+  for (let from = text.indexOf(sought); from !== -1;) {
+    const to = from + sought.length;
+    const isMeant = !wholeWord || !(isPartOfWord(text, from - 1, from) || isPartOfWord(text, to - 1, to));
+    if (isMeant) places.push(placeOf(from, to));
+    from = text.indexOf(sought, isMeant ? to : from + 1);
+  }
+  return places;
 }
 
 function expressionFinder(source: string, caseSensitive: boolean, wholeWord: boolean): TextFinder | undefined {

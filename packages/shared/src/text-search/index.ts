@@ -2,3 +2,5 @@
 export { comparableText, type TextPlace } from "./comparable-text";
 export { createFinder, type FindOptions, type TextFinder } from "./finder";
 export { withWholeLetters } from "./look-alikes";
+export { createWordFinder, wordsOf } from "./word-finder";
+export { expressionFor, writtenForms, writtenPattern } from "./written-forms";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { createFinder, withWholeLetters, type FindOptions } from ".";
+import { createFinder, expressionFor, withWholeLetters, type FindOptions } from ".";
 
 const found = (query: string, text: string, options?: Partial<FindOptions>) =>
   createFinder(query, options)?.(text).map(([from, to]) => text.slice(from, to));
@@ -31,6 +31,15 @@ test.each<[query: string, text: string, places: string[], options?: Partial<Find
 test("nothing to look for", () => {
   for (const query of ["", " \n", "\u200b"]) expect(createFinder(query)).toBeUndefined();
   expect(createFinder("(", { regex: true })).toBeUndefined();
+});
+
+test("who takes nothing but expressions finds the same", () => {
+  const text = "总价（含税）100㎡ 或 100 m2，⻝ 用油，re\u0301sume\u0301，oﬃce，New  York 与 Newyork，a.b 与 aXb";
+  for (const query of ["(含税)", "税)100m2", "食用油", "Résumé", "office", "new york", "a.b", "m²"]) {
+    const places = found(query, text);
+    expect(places).not.toHaveLength(0);
+    expect(text.match(new RegExp(expressionFor(query), "gi"))).toEqual(places);
+  }
 });
 
 test("parts of letters become the letters that they are read as", () => {

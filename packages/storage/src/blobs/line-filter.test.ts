@@ -15,6 +15,11 @@ test.each([
   ["한국", String.raw`\uD55C\uad6d`],
   ["𠮷野", String.raw`\ud842\udfb7\u91ce`],
   ["缓存", `{"_riziroBlobs":[]}`],
+  ["重要条款", "其中**重要**[条](a/b.md)款"],
+  ["(含税)2m2", "（含税）\\n２ ㎡"],
+  ["食用油", "\u2edd\u2f64油"],
+  ["食用油", String.raw`\u2EDD\u2f64油`],
+  ["résumé", "Re\u0301sume"],
 ])("%s is looked for in %s, and in no line beside it", async (query, text) => {
   const folder = mkdtempSync(join(tmpdir(), "riziro-lines-"));
   onTestFinished(() => removeFolder(folder));

@@ -1,6 +1,6 @@
 import {
-  createTextSearch,
-  snippetAround,
+  createMessageSearch,
+  snippetOf,
   type ConversationMessage,
   type ConversationMeta,
   type ConversationSearchHit,
@@ -24,7 +24,7 @@ export async function searchConversations(
 ): Promise<ConversationSearchHit[]> {
   const hits: ConversationSearchHit[] = [];
   if (query.length < 2) return hits;
-  const findIn = createTextSearch(query);
+  const { find } = createMessageSearch(query);
   const filter = linesThatMayHold(query);
   const read = createPacedReader();
 
@@ -38,14 +38,14 @@ export async function searchConversations(
     origin: Pick<ConversationSearchHit, "version" | "segmentEntryId">,
   ): Promise<ConversationSearchHit | undefined> {
     const { message } = await codec.hydrate({ kind: "chat", id }, stored);
-    const found = findIn(message.content)?.exec(message.content);
+    const found = find(message.content, message.role === "user");
     if (!found) return undefined;
     return {
       conversationId: id,
       conversationTitle: title,
       messageId: message.id,
       role: message.role,
-      ...snippetAround(message.content, found.index, found[0].length),
+      ...snippetOf(found),
       archived,
       ...origin,
     };

@@ -7,8 +7,8 @@ const TURN_MS = 8;
 export interface LineFilter {
   /** Only the lines whose bytes it matches, each byte as one character; the others cost next to nothing. */
   holding?: RegExp;
-  /** One of these stands in each such line: to look for bytes is faster still. */
-  marks?: readonly Buffer[] | undefined;
+  /** One of each of these groups stands in each such line: to look for bytes is faster still. */
+  marks?: readonly (readonly Buffer[])[];
 }
 
 type PacedReader = (path: string, options?: LineFilter & { from?: number }) => AsyncGenerator<FileLine>;
@@ -42,7 +42,7 @@ export function createPacedReader(): PacedReader {
     spareRoom = undefined;
     try {
       yield* linesOf(readWholeLines(path, from, room), (batch) =>
-        marks?.every((mark) => !batch.bytes.includes(mark)) ? [] : linesHolding(holding, batch),
+        marks?.some((group) => !group.some((mark) => batch.bytes.includes(mark))) ? [] : linesHolding(holding, batch),
       );
     } finally {
       spareRoom = room;

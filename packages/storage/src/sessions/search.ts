@@ -1,7 +1,7 @@
 import { textsIn } from "@riziro/shared";
 import { userMessageTitleText } from "@riziro/shared/transcripts";
 import type { SDKMessage } from "@riziro/shared/agent-messages";
-import { createTextSearch, snippetAround } from "@riziro/shared/conversations";
+import { createMessageSearch, snippetOf } from "@riziro/shared/conversations";
 import type { AgentSessionSearchHit } from "@riziro/shared/messages";
 import type { PayloadCodec } from "../blobs";
 import { linesThatMayHold } from "../blobs/line-filter";
@@ -27,7 +27,7 @@ export function createSessionSearch(
   messagePath: MessagePath,
   codec: PayloadCodec<SDKMessage>,
 ): SessionSearch {
-  const findIn = createTextSearch(query);
+  const { find } = createMessageSearch(query);
   const filter = linesThatMayHold(query);
   const linesOf = createPacedReader();
 
@@ -38,9 +38,8 @@ export function createSessionSearch(
         const stored = readStoredMessage(codec, id, bytes.toString()).message;
         if (!stored || !spokenText(stored)) continue;
         const { message } = await codec.hydrate({ kind: "agent", id }, stored);
-        const text = spokenText(message);
-        const found = findIn(text)?.exec(text);
-        if (found) return { message, start, ...snippetAround(text, found.index, found[0].length) };
+        const found = find(spokenText(message), message.type !== "assistant");
+        if (found) return { message, start, ...snippetOf(found) };
       }
     } catch (error) {
       console.warn(`[Agent 会话] 无法搜索会话 (${id}):`, error);

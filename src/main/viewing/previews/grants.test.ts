@@ -26,6 +26,7 @@ const grants = createFileGrants({
   },
   library: join(folder, "site/docs"),
   modelViewer: join(folder, "viewer.js"),
+  pageVisitor: join(folder, "viewer.js"),
   assets: join(folder, "assets"),
   workFolderOf: async (real) => (isWithin(join(folder, "site"), real) ? join(folder, "site") : dirname(real)),
   safetyCheck: async () => (real) => !isWithin(join(folder, "site/.ssh"), real),

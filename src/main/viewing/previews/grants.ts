@@ -49,6 +49,8 @@ interface FileGrantPorts {
   library: string;
   /** The script that draws three-dimensional models. */
   modelViewer: string;
+  /** The script that finds words in a page. */
+  pageVisitor: string;
   /** What the pages of ours are made of. They find it in "assets/". */
   assets: string;
 }
@@ -71,7 +73,7 @@ const refusal = (status: number, body: string): SchemeResponse => ({
 });
 
 export function createFileGrants(ports: FileGrantPorts) {
-  const { schemes, safetyCheck, workFolderOf, readAsPage, library, modelViewer, assets } = ports;
+  const { schemes, safetyCheck, workFolderOf, readAsPage, library, modelViewer, pageVisitor, assets } = ports;
   const grants = new Map<string, Grant>();
   /** A place keeps its address, so what is open twice is one thing for the page. */
   const known = new Map<string, string>();
@@ -121,7 +123,9 @@ export function createFileGrants(ports: FileGrantPorts) {
     }
     if (query.has("font")) return fontPage;
     if (path === "") return viewer?.page;
-    return query.has("followed") ? followedPage : undefined;
+    if (!query.has("followed")) return undefined;
+    const visitor = JSON.stringify(await readFile(pageVisitor, "utf8")).replaceAll("<", "\\u003c");
+    return followedPage.replace('/* visitor */ ""', () => visitor);
   }
 
   return {

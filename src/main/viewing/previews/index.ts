@@ -16,6 +16,8 @@ export interface PreviewsPorts extends PreviewWindowsPorts {
   documents: Pick<DocumentReader, "preview">;
   /** The built `src/model-viewer`. */
   modelViewer: string;
+  /** The built `src/page-visitor`. */
+  pageVisitor: string;
   /** Where the built pages lie. */
   pagesDirectory: string;
 }
@@ -32,6 +34,7 @@ export function createPreviews(ports: PreviewsPorts) {
     readAsPage: async (path) => (await documents.preview(path)).html,
     library: dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json")),
     modelViewer: ports.modelViewer,
+    pageVisitor: ports.pageVisitor,
     assets: join(ports.pagesDirectory, "assets"),
   });
   return {

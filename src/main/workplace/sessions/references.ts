@@ -1,6 +1,6 @@
-import { createTextSearch } from "@riziro/shared/conversations";
 import type { MessageStore } from "@riziro/storage/sessions";
 import type { AgentSessionReferenceHit, AgentSessionReferenceQuery } from "@riziro/shared/messages";
+import { createWordFinder } from "@riziro/shared/text-search";
 import type { StoredAgentSession } from "./interface";
 
 /** The sessions that a message may point to, in the order given: by their title, or else by what was said in them. */
@@ -11,13 +11,13 @@ export async function searchAgentSessionReferences(
 ): Promise<AgentSessionReferenceHit[]> {
   const text = query.trim();
   const most = Number.isFinite(limit) ? Math.min(50, Math.max(1, limit!)) : 20;
-  const isIn = createTextSearch(text);
+  const findInTitle = createWordFinder(text);
   const findIn = search(text);
   const hits: AgentSessionReferenceHit[] = [];
   for (const { id, title, updatedAt, ...session } of sessions) {
     if (!workspaceId || session.workspaceId !== workspaceId || session.draft || id === excludeSessionId) continue;
     const hit = { sessionId: id, title, updatedAt };
-    if (isIn(title)) {
+    if (!text || findInTitle(title).length > 0) {
       hits.push({ ...hit, matchSource: text ? "title" : "recent" });
     } else {
       const found = await findIn(id);

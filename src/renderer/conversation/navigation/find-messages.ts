@@ -1,12 +1,13 @@
-import { createTextSearch, searchPattern, snippetAround } from "@riziro/shared/conversations";
+import { createMessageSearch, snippetOf } from "@riziro/shared/conversations";
+import { splitAtMatches } from "../../lib/split-at-matches";
 import type { ListedMessage } from "../../timeline/one-line/message-line";
 import { spokenText } from "../../timeline/one-line/message-preview";
 
-/** The messages that hold the words, in whatever case; without words, the questions. */
+/** The messages that hold the words, as they are read; without words, the questions. */
 export function findMessages<Message extends ListedMessage>(messages: readonly Message[], query: string): Message[] {
   if (!query) return messages.filter(({ role }) => role === "user");
-  const findIn = createTextSearch(query);
-  return messages.filter((message) => findIn(message.content) && findIn(spokenText(message)));
+  const search = createMessageSearch(query);
+  return messages.filter((message) => search.isIn(spokenText(message), message.role === "user"));
 }
 
 /** Two narrow lines must reach the first match. */
@@ -14,13 +15,12 @@ const LEAD = 14;
 
 /** The text around the first match, in pieces of which every second one is a match. */
 export function matchedPieces(message: ListedMessage, query: string): string[] {
-  const text = spokenText(message);
-  const pattern = createTextSearch(query)(text) ?? searchPattern(query);
-  const { index: start = 0, 0: match = "" } = pattern.exec(text) ?? {};
-  const { snippet, matchStart } = snippetAround(text, start, match.length);
-  const lead = Array.from(snippet.slice(0, matchStart).replace(/^\.{3}/, ""))
+  const found = createMessageSearch(query).find(spokenText(message), message.role === "user");
+  if (!found) return [spokenText(message)];
+  const { snippet, matchStart } = snippetOf(found);
+  const before = snippet.slice(0, matchStart);
+  const lead = Array.from(before.replace(/^\.{3}/, ""))
     .slice(-LEAD)
     .join("");
-  const pieces = (lead + snippet.slice(matchStart)).split(new RegExp(`(${pattern.source})`, "i"));
-  return lead.length < start ? pieces.with(0, `…${pieces[0]}`) : pieces;
+  return splitAtMatches((lead === before ? "" : "…") + lead + snippet.slice(matchStart), query);
 }

@@ -1,4 +1,5 @@
 import type { ConversationMessage } from "@riziro/shared/messages";
+import { shownTextOf } from "@riziro/shared/plain-text";
 import { draftInWords } from "@riziro/shared/quotes";
 import { stripContextBlocks } from "@riziro/shared/sessions";
 
@@ -13,14 +14,12 @@ export const spokenText = ({ role, content }: Previewed) => (role === "user" ? s
 
 /** The beginning of a message as one line of plain text. One without words is known by its files or its failure. */
 export function messagePreview(message: Previewed): string {
-  const words = draftInWords(spokenText(message).slice(0, 2 * LENGTH))
-    .slice(0, LENGTH)
-    .replace(/[\ud800-\udbff]$/, "")
-    .replace(/^ *(?:```.*|[-|: ]{3,}$|(?:#{1,6}|>|[-*+]) )/gm, "")
-    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, "$1")
-    .replace(/\*\*|~~|`/g, "")
+  const begin = draftInWords(spokenText(message).slice(0, 2 * LENGTH));
+  const words = shownTextOf(begin, message.role === "user")
     .replace(/\s+/g, " ")
-    .trim();
+    .trim()
+    .slice(0, LENGTH)
+    .replace(/[\ud800-\udbff]$/, "");
   const files = message.attachments?.map(({ filename }) => filename).join("、");
   return words || files || (typeof message.error === "string" ? message.error : "");
 }

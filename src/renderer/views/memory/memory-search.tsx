@@ -1,3 +1,4 @@
+import { createWordFinder } from "@riziro/shared/text-search";
 import { FileText } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { splitAtMatches } from "../../lib/split-at-matches";
@@ -67,6 +68,6 @@ export function MemorySearchResults({ query, search, selected, onOpen }: MemoryS
 /** In one line, and with the match among what can be seen of it. */
 function aroundMatch(excerpt: string, query: string): string {
   const line = excerpt.replace(/\s+/g, " ").trim();
-  const place = line.toLowerCase().indexOf(query.trim().toLowerCase());
+  const [[place] = [0]] = createWordFinder(query)(line);
   return place > CHARACTERS_BEFORE ? `…${line.slice(place - CHARACTERS_BEFORE)}` : line;
 }

@@ -63,7 +63,7 @@ export const endFindInFile = (page: LivePage) => askFile(page, "riziroFile.endFi
 async function search(page: LivePage, query: string, matchCase: boolean): Promise<Search["found"]> {
   const inFrame = async (frame: PageFrame) => {
     const matches = await page
-      .visit(frame)("find", { query, matchCase })
+      .visit(frame)("find", { query, caseSensitive: matchCase })
       .catch(() => 0);
     return { frame, matches };
   };

@@ -1,4 +1,4 @@
-import { createTextSearch } from "@riziro/shared/conversations";
+import { createWordFinder } from "@riziro/shared/text-search";
 import type { ListedSession, SessionType } from "../../../state";
 import type { ContentHit } from "../../session-kinds";
 
@@ -16,10 +16,12 @@ export function searchTitles(
   lists: Readonly<Record<SessionType, readonly ListedSession[]>>,
   query: string,
 ): SearchResult[] {
-  const findIn = createTextSearch(query);
+  const findIn = createWordFinder(query);
   return (["chat", "agent"] as const)
     .flatMap((type) =>
-      lists[type].filter(({ title, draft }) => !draft && findIn(title)).map((session) => ({ ...session, type })),
+      lists[type]
+        .filter(({ title, draft }) => !draft && findIn(title).length > 0)
+        .map((session) => ({ ...session, type })),
     )
     .sort((a, b) => b.updatedAt - a.updatedAt)
     .slice(0, MOST_TITLES)

@@ -1,5 +1,5 @@
 import type { CodeViewHandle } from "@pierre/diffs/react";
-import type { FindOptions } from "@riziro/shared/text-search";
+import { expressionFor, type FindOptions } from "@riziro/shared/text-search";
 import type { PreviewFinder } from "../preview-view";
 
 const QUIET_MS = 60;
@@ -19,6 +19,7 @@ export function createDiffFinder(takeOptions: (options: FindOptions) => void) {
   let view: CodeViewHandle<undefined, undefined> | null = null;
   let state: SearchState | undefined;
   let isFresh = false;
+  let shown: (() => void) | undefined;
 
   /** The search tells what it has found so far, and not always that there is more to come. */
   async function settled(): Promise<SearchState | undefined> {
@@ -32,11 +33,14 @@ export function createDiffFinder(takeOptions: (options: FindOptions) => void) {
   const finder: PreviewFinder = {
     takesPatterns: true,
     async find(query, options) {
-      view?.closeSearch();
-      if (!query) return 0;
-      takeOptions(options);
+      // Both texts are still being compared.
+      if (!view) return undefined;
+      view.closeSearch();
+      if (!query.trim()) return 0;
+      const isAsWritten = options.regex || options.caseSensitive;
+      takeOptions(isAsWritten ? options : { ...options, regex: true });
       const field = document.activeElement;
-      view?.openSearch({ query, mode: "find", scope: "all" });
+      view.openSearch({ query: isAsWritten ? query : expressionFor(query), mode: "find", scope: "all" });
       if (field instanceof HTMLElement) field.focus();
       isFresh = true;
       return (await settled())?.matchCount ?? 0;
@@ -48,10 +52,17 @@ export function createDiffFinder(takeOptions: (options: FindOptions) => void) {
       return (await settled())?.currentMatchIndex;
     },
     clear: () => view?.closeSearch(),
+    watch(changed) {
+      shown = changed;
+      return () => (shown = undefined);
+    },
   };
   return {
     finder,
-    attach: (shown: typeof view) => void (view = shown),
+    attach(next: typeof view): void {
+      view = next;
+      if (view) shown?.();
+    },
     changed(next: SearchState | undefined): void {
       state = next;
     },

@@ -3,6 +3,8 @@ import { useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { hearFrame } from "../../../lib/hear-frame";
 import { StatusNotice } from "../../../ui/status-notice";
+import { usePreviewFinder } from "../preview-view";
+import { createPageFinder } from "./page-finder";
 
 const askEveryMs = 2_000;
 /** A page may compute for a while. */
@@ -12,6 +14,8 @@ interface FollowedPageProps {
   url: string;
   version: string;
   name: string;
+  /** For who searches a page that lets nobody do so. */
+  showSource(): void;
 }
 
 /** Shows each version of a page in the same frame, so that whoever reads it keeps their place. */
@@ -20,12 +24,14 @@ export function FollowedPage(props: FollowedPageProps) {
   return <PageFrame key={attempt} {...props} onRetry={() => setAttempt(attempt + 1)} />;
 }
 
-function PageFrame({ url, version, name, onRetry }: FollowedPageProps & { onRetry(): void }) {
+function PageFrame({ url, version, name, showSource, onRetry }: FollowedPageProps & { onRetry(): void }) {
   const frame = useRef<HTMLIFrameElement>(null);
   const asked = useRef(version);
   const [isThere, setIsThere] = useState(false);
   const [isSilent, setIsSilent] = useState(false);
   const [isFlooding, setIsFlooding] = useState(false);
+  const [{ finder, hear, attach }] = useState(() => createPageFinder(showSource));
+  usePreviewFinder(finder);
   useEffect(() => {
     if (!isThere || asked.current === version) return;
     asked.current = version;
@@ -34,6 +40,7 @@ function PageFrame({ url, version, name, onRetry }: FollowedPageProps & { onRetr
 
   // Nobody tells when a script never ends, or when the browser has lost the page's process.
   useEffect(() => {
+    attach(frame.current);
     let unanswered = 0;
     const timer = setInterval(() => {
       setIsSilent(unanswered >= mostUnanswered);
@@ -44,7 +51,9 @@ function PageFrame({ url, version, name, onRetry }: FollowedPageProps & { onRetr
       frame: () => frame.current?.contentWindow,
       hear(data) {
         unanswered = 0;
-        if (isRecord(data) && Array.isArray(data.menuAt)) openMenu(frame.current!, data.menuAt);
+        if (!isRecord(data)) return;
+        if (Array.isArray(data.menuAt)) openMenu(frame.current!, data.menuAt);
+        hear(data);
       },
       // At once: behind its messages React would never have its turn.
       flooded: () => flushSync(() => setIsFlooding(true)),
@@ -53,7 +62,7 @@ function PageFrame({ url, version, name, onRetry }: FollowedPageProps & { onRetr
       clearInterval(timer);
       stopHearing();
     };
-  }, []);
+  }, [hear, attach]);
 
   if (isFlooding) {
     return <StatusNotice message="这个网页不停地发送消息，已被停止" onRetry={onRetry} retryLabel="重新加载" />;

@@ -1,6 +1,6 @@
 import { useAtomValue, useStore } from "jotai";
 import { Globe } from "lucide-react";
-import { useCallback, useEffect, useMemo, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { openInBrowser } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useHostData } from "../../../lib/use-host-data";
@@ -14,7 +14,7 @@ import { StatusNotice } from "../../../ui/status-notice";
 import { UnshownFile } from "../content/unavailable-file";
 import { usePreviewContent } from "../content/use-preview-content";
 import { DefaultAppOpenButton } from "../frame/default-app-open-button";
-import { PreviewTools, usePreviewFinder, type PreviewFinder, type PreviewViewProps } from "../preview-view";
+import { PreviewTools, type PreviewViewProps } from "../preview-view";
 import { TextView } from "../text/text-view";
 import { FollowedPage } from "./followed-page";
 
@@ -61,7 +61,6 @@ export function HtmlView(props: PreviewViewProps) {
 }
 
 function LivePage({ showSource, ...props }: PreviewViewProps & { showSource(): void }) {
-  usePreviewFinder(useMemo(() => finderInSource(showSource), [showSource]));
   const { filePath, access } = props;
   const store = useStore();
   const isInTab = useAtomValue(detachedPreviewsAtom) === null;
@@ -87,22 +86,16 @@ function LivePage({ showSource, ...props }: PreviewViewProps & { showSource(): v
           <DefaultAppOpenButton filePath={filePath} access={access} />
         </div>
       )}
-      <FollowedPage key={value.url} url={value.url} version={`${value.edition} ${refreshes}`} name={filePath} />
+      <FollowedPage
+        key={value.url}
+        url={value.url}
+        version={`${value.edition} ${refreshes}`}
+        name={filePath}
+        showSource={showSource}
+      />
     </div>
   );
 }
-
-/** Nobody can look into a frame of another origin, so who searches is led to where the words can be found. */
-const finderInSource = (showSource: () => void): PreviewFinder => ({
-  takesPatterns: true,
-  async find(query) {
-    if (query) showSource();
-    // The source answers.
-    return undefined;
-  },
-  step: async () => undefined,
-  clear: () => {},
-});
 
 /** Links only lead there; these load from there. */
 const wantsNetwork = (source: string) =>

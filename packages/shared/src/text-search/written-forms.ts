@@ -1,0 +1,103 @@
+import { comparableText, isAiry, lowerCase, plainSign } from "./comparable-text";
+import { withWholeLetters } from "./look-alikes";
+
+/** Here stand the signs that are read like others: wide and small ones, with accents, in circles, parts of letters. */
+const RANGES = [
+  [0xa0, 0x33ff],
+  [0xf900, 0xffef],
+  [0x1d400, 0x1d7ff],
+  [0x1f100, 0x1f1ff],
+  [0x2f800, 0x2fa1f],
+] as const;
+
+let otherForms: (readonly [form: string, parts: string])[] | undefined;
+
+const partsOf = (form: string) => lowerCase(withWholeLetters(form).normalize("NFKD"));
+
+/** They are thousands, and which signs they are equal to is found out only for those that are asked for. */
+function readOtherForms(): NonNullable<typeof otherForms> {
+  const forms: NonNullable<typeof otherForms> = [];
+  for (const [first, last] of RANGES) {
+    for (let code = first; code <= last; code++) {
+      const form = String.fromCodePoint(code);
+      const parts = partsOf(form);
+      if (parts !== form) forms.push([form, parts]);
+    }
+  }
+  return forms;
+}
+
+interface Forms {
+  /** The sign itself, and others that begin with it. */
+  readonly beginning: readonly string[];
+  /** Signs that have it further on, as "㎡" has the 2. */
+  readonly later: readonly string[];
+}
+
+const known = new Map<string, Forms>();
+
+function formsOf(sign: string): Forms {
+  let forms = known.get(sign);
+  if (!forms) {
+    const parts = partsOf(sign);
+    const equal = (otherForms ??= readOtherForms())
+      .filter((other) => other[1].includes(parts))
+      .map(([form]) => [form, lowerCase(plainSign(form))] as const);
+    const written = (isMeant: (plain: string) => boolean) =>
+      equal.flatMap(([form, plain]) => (isMeant(plain) ? form : []));
+    forms = {
+      beginning: [...new Set([sign, sign.toUpperCase(), ...written((plain) => plain.startsWith(sign))])],
+      later: written((plain) => plain.includes(sign, 1)),
+    };
+    known.set(sign, forms);
+  }
+  return forms;
+}
+
+/** All signs in which this one can stand. */
+export function writtenForms(sign: string): string[] {
+  const { beginning, later } = formsOf(sign);
+  return [...beginning, ...later];
+}
+
+interface Spelling {
+  /** What may stand between two signs of the text, as an expression. */
+  between(before: string, after: string): string;
+  /** An expression that finds one of these signs, and maybe others. */
+  anyOf?(signs: readonly string[]): string;
+}
+
+/** An expression that finds a comparable text however it is written, for who looks through too much to compare it. */
+export function writtenPattern(comparable: string, { between, anyOf = anySign }: Spelling): string {
+  const signs = Array.from(comparable);
+  return signs
+    .map((sign, index) => {
+      if (index === 0) return anyOf(writtenForms(sign));
+      const { beginning, later } = formsOf(sign);
+      const itself = later.length > 0 ? `(?:${anyOf(beginning)}|(?<=${anyOf(later)}))` : anyOf(beginning);
+      return between(signs[index - 1]!, sign) + itself;
+    })
+    .join("");
+}
+
+/** For who finds nothing but expressions: one for all texts that are equal to this one. */
+export function expressionFor(query: string): string {
+  const between = (before: string, after: string) =>
+    isAiry(before) || isAiry(after) ? `(?:\\s|${UNSEEN})*` : `${UNSEEN}*`;
+  const words = comparableText(query).text.split(/\s/);
+  return words.map((word) => writtenPattern(word, { between })).join(`(?:\\s|${UNSEEN})+`) + `${UNSEEN}*`;
+}
+
+/** Accents that stand apart, and what says how a line may break. */
+const UNSEEN = "[\\u0300-\\u036f\\u00ad\\u200b-\\u200f\\u2060-\\u2064\\ufeff\\ufe00-\\ufe0f]";
+
+const escaped = (text: string) =>
+  text.replace(/[^]/g, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`);
+
+/** Those with the same first half share it: so hundreds cost little more than one. */
+function anySign(signs: readonly string[]): string {
+  const ends = new Map<string, string>();
+  for (const sign of signs) ends.set(sign.slice(0, -1), (ends.get(sign.slice(0, -1)) ?? "") + sign.slice(-1));
+  const parts = Array.from(ends, ([half, its]) => `${escaped(half)}[${escaped(its)}]`);
+  return parts.length === 1 ? parts[0]! : `(?:${parts.join("|")})`;
+}

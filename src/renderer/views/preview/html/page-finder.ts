@@ -1,0 +1,56 @@
+import type { PreviewFinder } from "../preview-view";
+
+/**
+ * Nobody can look into a page of another origin, so the one in the attached frame searches itself, and what it says goes
+ * to `hear`. `refused`: it runs no foreign script.
+ */
+export function createPageFinder(refused: () => void) {
+  let frame: HTMLIFrameElement | null = null;
+  const post = (message: object) => frame?.contentWindow?.postMessage(message, "*");
+  let question = 0;
+  let answer: ((matches: number | undefined) => void) | undefined;
+  let changed: (() => void) | undefined;
+  let [matches, nearest, active] = [0, 0, -1];
+
+  const finder: PreviewFinder = {
+    takesPatterns: true,
+    find(query, options) {
+      answer?.(undefined);
+      active = -1;
+      question++;
+      post({ find: { id: question, query, ...options } });
+      return new Promise((resolve) => (answer = resolve));
+    },
+    async step(direction) {
+      if (matches === 0) return undefined;
+      const next = active < 0 ? nearest : active + (direction === "next" ? 1 : -1);
+      active = (next + matches) % matches;
+      post({ show: active });
+      return active;
+    },
+    clear() {
+      answer?.(undefined);
+      answer = undefined;
+      question++;
+      post({ find: { id: question, query: "" } });
+    },
+    watch(callBack) {
+      changed = callBack;
+      return () => (changed = undefined);
+    },
+  };
+  return {
+    finder,
+    attach: (shown: typeof frame) => void (frame = shown),
+    hear(said: Readonly<Record<string, unknown>>): void {
+      if (said.isOther) changed?.();
+      if (said.question !== question || !answer) return;
+      [matches, nearest] = [said.matches, said.nearest].map((count) =>
+        Number.isSafeInteger(count) ? Math.max(0, Number(count)) : 0,
+      ) as [number, number];
+      if (said.matches === undefined) refused();
+      else answer(matches);
+      answer = undefined;
+    },
+  };
+}
