@@ -412,7 +412,8 @@ it("takes no more input once a limit is reached", async () => {
     await bench.adapter.joinTurn(SESSION, queued("还有"), {});
     return { behavior: "allow", updatedInput };
   };
-  const messages = await bench.turn("看看", { allowance: { spend, reachedLimit } });
+  const takeInstructions = () => "这个文件夹的约定";
+  const messages = await bench.turn("看看", { allowance: { spend, reachedLimit }, takeInstructions });
   expect(messages.at(-1)).toMatchObject({
     subtype: "error_max_turns",
     errors: ["已达到 Agent 最大轮次限制（1），已停止后续 prompt、工具调用与排队消息。"],

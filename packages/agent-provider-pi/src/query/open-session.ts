@@ -88,7 +88,7 @@ export async function openSession(
   keepCutReplies(session);
 
   const { agent } = session;
-  const { streamFunction, beforeToolCall } = agent;
+  const { streamFunction, beforeToolCall, finishTurn } = agent;
   const ask: typeof streamFunction = async (asked, context, options) => {
     const stream = await streamFunction(asked, context, { ...options, ...connection.requestOptions });
     void stream.result().then(({ usage, stopReason }) => {
@@ -115,12 +115,15 @@ export async function openSession(
     persist: createToolResultPersist(path.join(request.stateDirectories.session, "tool-results")),
   });
   agent.transformContext = (messages) => fitBudget(withBrokenReplies(messages));
-  agent.subscribe((event) => {
-    const content = event.type === "turn_end" && event.toolResults.length > 0 && request.takeInstructions?.();
+  // Before anybody decides whether the turn goes on: what waits to be read would bring about another request.
+  agent.finishTurn = async (turn, signal) => {
+    const decision = await finishTurn?.(turn, signal);
+    const content = turn.toolResults.length > 0 && request.takeInstructions?.();
     // Not as the user's words: a compaction would take them for the beginning of a task.
     if (content)
       agent.steer({ role: "custom", customType: "instructions", content, display: false, timestamp: Date.now() });
-  });
+    return decision;
+  };
   agent.beforeToolCall = async (call, signal) => {
     const batch = call.assistantMessage.content.flatMap((block) => (block.type === "toolCall" ? [block.name] : []));
     const reason = batchObjection(call.toolCall.name, batch);
