@@ -122,7 +122,7 @@ export async function openSession(
     // Not as the user's words: a compaction would take them for the beginning of a task.
     if (content)
       agent.steer({ role: "custom", customType: "instructions", content, display: false, timestamp: Date.now() });
-    return decision;
+    return decision || undefined;
   };
   agent.beforeToolCall = async (call, signal) => {
     const batch = call.assistantMessage.content.flatMap((block) => (block.type === "toolCall" ? [block.name] : []));

@@ -1,3 +1,4 @@
+import type { DesktopWindow } from "@riziro/desktop";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
 import type { UserQuestion } from "@riziro/shared/messages";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -170,6 +171,20 @@ test("a tab that a link has opened for a file alone asks also behind the page wi
   expect(downloading.windowInFront()).toBe(window);
   downloading.declined("a.txt");
   expect([...session.tabs.values()]).toEqual([front]);
+});
+
+test("a file that a slow site gives later, and nobody takes, is told to the agent with whatever it does next", async () => {
+  const { answers, session, actions, target } = setUp();
+  answers["Runtime.evaluate"] = () => ({ result: { type: "number", value: 1 } });
+  const { tabId } = await actions.newTab(target);
+  const tab = session.agentTab();
+  const send = vi.fn();
+  const owner = () => ({ send }) as unknown as DesktopWindow;
+  const { declined } = downloadingTab(session, tab, (await tab.livePage()).web, owner);
+  declined("订单.xlsx");
+  expect(send.mock.calls).toMatchObject([["agent:browser-download-status", { tabId, status: "blocked" }]]);
+  expect(await actions.evaluate(target, "1")).toMatchObject({ note: expect.stringContaining("“订单.xlsx”，没有保存") });
+  expect(await actions.evaluate(target, "1")).not.toHaveProperty("note");
 });
 
 test("a page that nobody uses rests, unless somebody sees it or has written there, or it sends a file", async () => {

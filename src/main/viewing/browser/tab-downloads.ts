@@ -17,6 +17,12 @@ export function downloadingTab(
   owner: () => DesktopWindow | undefined,
 ): DownloadingTab {
   const { sessionId } = session;
+  const tell: DownloadingTab["tell"] = (status) => {
+    if (status.status === "started") tab.downloads.add(status.id);
+    else tab.downloads.delete(status.id);
+    owner()?.send("agent:browser-download-status", { sessionId, tabId: tab.tabId, ...status });
+    if (status.status !== "started" && isOnlyForFile(tab)) session.closeTab(tab.tabId);
+  };
   return {
     page,
     address: () => tab.state.url,
@@ -28,14 +34,11 @@ export function downloadingTab(
       const isInFront = isOnlyForFile(tab) || (visible && session.activeTabId === tab.tabId);
       return isInFront && !dialog && !tab.isOperated ? owner() : undefined;
     },
-    tell(status) {
-      if (status.status === "started") tab.downloads.add(status.id);
-      else tab.downloads.delete(status.id);
-      owner()?.send("agent:browser-download-status", { sessionId, tabId: tab.tabId, ...status });
-      if (status.status !== "started" && isOnlyForFile(tab)) session.closeTab(tab.tabId);
-    },
+    tell,
     declined(name) {
       tab.leftToPerson = `网页提供了文件“${name}”，没有保存。请让用户在浏览器里自己点击下载。`;
+      // The agent has gone on, and may have said already that the file is there.
+      if (!tab.isOperated && session.agentTabId === tab.tabId) tell({ id: `declined-${tab.tabId}`, status: "blocked" });
       if (isOnlyForFile(tab)) session.closeTab(tab.tabId);
     },
   };

@@ -28,13 +28,23 @@ interface Work {
 
 export const MOST_SELECTOR = 1000;
 
-/** Nobody else works in a page while an action does, and it ends with the turn that wanted it. */
+/**
+ * Nobody else works in a page while an action does, and it ends with the turn that wanted it. What the page wanted of the
+ * person meanwhile, or since the last action, goes with its result.
+ */
 export function createWork(ports: ActionPorts, options?: { onlyReads: boolean }) {
-  return async function work<Result>({ tabId, signal }: Target, operation: (work: Work) => Promise<Result>) {
+  return async function work<Result extends object>(
+    { tabId, signal }: Target,
+    operation: (work: Work) => Promise<Result>,
+  ) {
     const session = ports.session();
     ports.assertRiskAcknowledged();
     const tab = session.agentTab(tabId);
-    return tab.runForAgent((page, signal) => operation({ page, tab, session, signal }), signal, options);
+    const result = await tab.runForAgent((page, signal) => operation({ page, tab, session, signal }), signal, options);
+    const { leftToPerson } = tab;
+    tab.leftToPerson = undefined;
+    const { note }: { note?: string } = result;
+    return leftToPerson ? { ...result, note: [leftToPerson, note].filter(Boolean).join(" ") } : result;
   };
 }
 
@@ -50,13 +60,11 @@ export const placeOf = ({ tabId, state: { url, title, loadError } }: BrowserTab)
 /** What came of an action, for somebody who does not see the page. */
 export function resultOf(tab: BrowserTab, status?: BrowserTraceEntry["status"], note?: string) {
   const { loading, dialog } = tab.state;
-  const news = tab.leftToPerson ?? note;
-  tab.leftToPerson = undefined;
   return {
     ...placeOf(tab),
     loading,
     ...(status && { status }),
-    ...(news && { note: news }),
+    ...(note && { note }),
     ...(dialog && { dialog: { type: dialog.type, message: dialog.message }, note: "网页正在等待用户回应。" }),
   };
 }
