@@ -59,8 +59,15 @@ test("a todo reminds of its due time by itself, unless its reminders were chosen
   expect(triggersOf(putOff)).toEqual([23 * 60]);
   expect(putOff.reminders[0]).not.toMatchObject({ snoozedUntil: expect.any(Number) as number });
   expect(store.updateTodo({ id, status: "completed" })!.reminders[0]!.status).toBe("completed");
-  expect(store.updateTodo({ id, dueAt })!.reminders).toHaveLength(1);
   expect(store.updateTodo({ id, status: "open" })).toMatchObject({ reminders: [{ status: "completed" }] });
+
+  store.updateTodo({ id, status: "completed" });
+  store.updateTodo({ id, dueAt: now + 90 * minute });
+  vi.setSystemTime(now + 95 * minute);
+  const toldOfB = () => store.listActivePlanningReminders().filter((each) => each.targetId === id);
+  expect(toldOfB()).toEqual([]);
+  store.updateTodo({ id, status: "open" });
+  expect(toldOfB()).toHaveLength(1);
 });
 
 test("what is moved reminds as long before its new time as it would have before the old one", () => {
@@ -149,7 +156,9 @@ test("a reminder is told once, however late, and of an event that is long over i
   expect(store.listActivePlanningReminders()).toHaveLength(2);
   vi.setSystemTime(now + 25 * 60 * minute);
   expect(store.claimDuePlanningReminders()).toMatchObject([{ targetTitle: "会", startsAt: now }, { targetTitle: "a" }]);
-  vi.setSystemTime(now + 50 * 60 * minute);
+  vi.setSystemTime(now + 72 * 60 * minute);
+  expect(store.listActivePlanningReminders()).toHaveLength(2);
+  vi.setSystemTime(now + 16 * 24 * 60 * minute);
   expect(store.listActivePlanningReminders()).toMatchObject([{ targetTitle: "a" }]);
 });
 

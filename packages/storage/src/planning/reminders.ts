@@ -16,7 +16,11 @@ const [FIRST_HOUR] = HOURS_OF_DAY_REMINDERS;
 /** Who was told while the clock was minutes ahead was told too early, and is told again in time. */
 const isUntold = "(r.last_notified_at IS NULL OR r.last_notified_at > :now + 60000)";
 
-const DAY_MS = 24 * 60 * 60_000;
+/** A todo that was dealt with reminds of nothing until it is opened again. */
+const isOfWork = "NOT (r.target_type = 'todo' AND r.target_id IN (SELECT id FROM todos WHERE status = 'completed'))";
+
+/** So long an event that is over is still news to whoever comes back, also from the longest holidays. */
+const NEWS_MS = 14 * 24 * 60 * 60_000;
 
 const targetTables = {
   todo: { table: "todos", group: "group_id", start: "NULL", end: "NULL" },
@@ -190,7 +194,7 @@ export function createReminders(database: () => PlanningDatabase) {
   const select = (condition: string, now: number) =>
     database().all<PlanningReminder>(
       `SELECT ${reminderColumns} FROM planning_reminders r
-       WHERE r.status = 'pending' AND ${effectiveTime} <= :now ${condition} ORDER BY ${effectiveTime}`,
+       WHERE r.status = 'pending' AND ${isOfWork} AND ${effectiveTime} <= :now ${condition} ORDER BY ${effectiveTime}`,
       { now },
     );
 
@@ -226,7 +230,7 @@ export function createReminders(database: () => PlanningDatabase) {
     return reminders.flatMap((reminder) => {
       const key = reminder.targetType + reminder.targetId;
       const target = found.get(key);
-      const isOld = Math.max(ends.get(key) ?? 0, reminder.lastNotifiedAt ?? now) <= now - DAY_MS;
+      const isOld = Math.max(ends.get(key) ?? 0, reminder.lastNotifiedAt ?? now) <= now - NEWS_MS;
       return target && !isOld ? [{ ...reminder, ...target }] : [];
     });
   }
@@ -253,7 +257,7 @@ export function createReminders(database: () => PlanningDatabase) {
     nextPlanningReminderAt: (now = Date.now()): number | undefined =>
       database().get<{ at?: number }>(
         `SELECT min(${effectiveTime}) AS at FROM planning_reminders r
-         WHERE r.status = 'pending' AND ${isUntold}`,
+         WHERE r.status = 'pending' AND ${isOfWork} AND ${isUntold}`,
         { now },
       )?.at,
 

@@ -138,7 +138,8 @@ export function createTodos(database: () => PlanningDatabase) {
         todos.update(database(), { ...fields, id, status, createdAt: before.createdAt, updatedAt, completedAt });
         if (tagIds) replaceTags(database(), "todo", id, tagIds);
         const isMoved = dueAt !== undefined && (dueAt ?? undefined) !== before.dueAt;
-        if (isMoved && status === "open") followDueTime(database(), id, dueAt, { former: before.dueAt, toldIn });
+        // Of a completed one it waits, too, until the todo is opened again.
+        if (isMoved) followDueTime(database(), id, dueAt, { former: before.dueAt, toldIn });
         if (status === "completed" && before.status === "open") {
           database().run(
             `UPDATE planning_reminders SET status = 'completed', updated_at = :updatedAt
