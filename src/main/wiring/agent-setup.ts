@@ -81,6 +81,11 @@ export function wireAgentSetup(areas: With<"services" | "sessions">) {
       if (!workspace) throw new Error(`Agent 工作区不存在: ${slug}`);
       return sessions.storageOf(workspace);
     },
+    globalMemoryChanged: () =>
+      desktop.messages.sendToAll("window:answers-outdated", [
+        "agent:get-global-memory-summary",
+        "agent:list-global-memory-files",
+      ]),
   });
   memory.registerHandlers(desktop.messages);
   const skills = createSkills({

@@ -81,9 +81,12 @@ test.each([
 });
 
 test("an edit of a text that has changed meanwhile is refused, and nothing is lost", async () => {
-  const { read, write, call, textOf, folder } = await start();
+  const { page, read, write, call, textOf, folder } = await start();
   const { content } = await read("preferences.md");
   await call("append_global_memory", { category: "preferences", entry: "先给结论" });
+  expect(page.received("window:answers-outdated")).toEqual([
+    [expect.arrayContaining(["agent:list-global-memory-files"])],
+  ]);
   await expect(write("preferences.md", "旧的加上新的", content)).rejects.toThrow("刚刚在别处改过");
   expect(textOf("preferences.md")).toBe("# 工作方式\n\n- 先给结论\n");
   await write("preferences.md", "新的", textOf("preferences.md"));

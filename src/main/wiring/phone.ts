@@ -19,6 +19,7 @@ export function wirePhone(areas: Areas, { shared }: { shared: SharedWork }): voi
       http: () => services.channels.http,
       releases: addresses.tunnelReleases,
       startProcess: environment.processes.openScope().start,
+      changed: () => desktop.messages.sendToAll("window:answers-outdated", ["remote:frp"]),
       copy: desktop.clipboard.writeText,
       askWhereToSave: (window, suggestedPath) =>
         desktop.dialogs.saveFile({

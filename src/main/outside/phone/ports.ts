@@ -44,7 +44,7 @@ export interface PhonePorts {
   tellPerson(title: string, body: string): void;
   /** Where phones get their program; empty when the makers offer none. */
   packageAddress: string;
-  tunnel: Pick<TunnelPorts, "http" | "releases" | "startProcess" | "copy" | "askWhereToSave">;
+  tunnel: Pick<TunnelPorts, "http" | "releases" | "startProcess" | "changed" | "copy" | "askWhereToSave">;
   relay: RelayAccess;
   environment: PhoneEnvironment;
 }

@@ -22,6 +22,8 @@ interface MemoryPorts {
   globalMemoryDirectory: string;
   /** Throws for a workspace that nobody knows. */
   storageOf(slug: string): WorkspaceStorage;
+  /** An agent has. Of what a page does there the others hear anyway. */
+  globalMemoryChanged(): void;
 }
 
 /** An index takes as much memory as the notes it covers. */
@@ -59,7 +61,7 @@ export function createMemory({ globalMemoryDirectory, ...ports }: MemoryPorts) {
 
   return {
     indexOfGlobalMemory: global.indexText,
-    globalTools: (): AgentTool[] => createGlobalMemoryTools(global),
+    globalTools: (): AgentTool[] => createGlobalMemoryTools(global, ports.globalMemoryChanged),
     async workspaceTools(workspaceSlug: string): Promise<AgentTool[]> {
       assertWorkspaceThere(storageOf(workspaceSlug));
       // Agents are told to write there, and no tool of theirs makes folders on the way.

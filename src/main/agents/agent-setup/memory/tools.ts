@@ -43,7 +43,7 @@ export function createArchiveTool({ workspaceSlug, search }: ArchiveToolPorts): 
   });
 }
 
-export function createGlobalMemoryTools(memory: GlobalMemory): AgentTool[] {
+export function createGlobalMemoryTools(memory: GlobalMemory, changed: () => void): AgentTool[] {
   const server = "global-memory";
   return [
     defineAgentTool({
@@ -81,6 +81,7 @@ export function createGlobalMemoryTools(memory: GlobalMemory): AgentTool[] {
       input: rememberedEntrySchema,
       async run(entry) {
         const { path, added } = await memory.remember(entry);
+        if (added) changed();
         const message = added
           ? "全局记忆写入已完成；请在回复中简要告知用户写入主题。"
           : "这条内容已经在全局记忆里，没有重复写入。";

@@ -10,7 +10,8 @@ const LONGEST_END_MS = 4000;
 /** Ends it also when the host is killed: it would keep the port of the person's server, which then turns the next one away. */
 export type StartGuarded = (program: string, args: readonly string[]) => Promise<OwnedProcess>;
 
-export function createTunnelClient(startProcess: StartGuarded) {
+/** `changed` hears whatever happens by itself. */
+export function createTunnelClient(startProcess: StartGuarded, changed: () => void) {
   const log: string[] = [];
   let isWanted = false;
   let generation = 0;
@@ -24,6 +25,7 @@ export function createTunnelClient(startProcess: StartGuarded) {
   function note(line: string): void {
     log.push(line);
     if (log.length > MOST_LOG_LINES) log.shift();
+    changed();
   }
 
   async function spawn(program: string, args: readonly string[], own: number): Promise<void> {
@@ -32,6 +34,7 @@ export function createTunnelClient(startProcess: StartGuarded) {
     if (own !== generation) return started.stop();
     child = started;
     error = null;
+    changed();
     started.stdin.end();
     // What it prints may hold secrets.
     started.stdout.on("data", () => log.at(-1) === "frpc 输出已脱敏" || note("frpc 输出已脱敏"));
@@ -42,7 +45,7 @@ export function createTunnelClient(startProcess: StartGuarded) {
       if (restarts >= MOST_RESTARTS) {
         isWanted = false;
         error = "FRP 重试已用尽，请检查配置后重新启动";
-        return;
+        return changed();
       }
       const delay = Math.min(1000 * 2 ** restarts, 8000);
       note(`frpc 意外退出，重试 ${++restarts}/${MOST_RESTARTS}`);
@@ -51,6 +54,7 @@ export function createTunnelClient(startProcess: StartGuarded) {
           console.error("[FRP] 重启失败:", cause);
           isWanted = false;
           error = "FRP 重启失败";
+          changed();
         });
       }, delay).unref();
     });

@@ -36,6 +36,7 @@ test("a tunnel that is to come by itself comes back after every change, and not 
     secrets: { encryptToken: (text: string) => `x${text}`, decryptToken: (text: string) => text.slice(1) },
     startProcess,
     tellPerson() {},
+    changed() {},
     service: {
       port: () => 27_340,
       token: () => undefined,

@@ -31,6 +31,8 @@ export interface TunnelPorts {
   releases: ReleasePlaces;
   startProcess: StartGuarded;
   tellPerson(title: string, body: string): void;
+  /** Its status is another one. */
+  changed(): void;
   copy(text: string): Promise<void>;
   askWhereToSave(window: DesktopWindow, suggestedPath: string): Promise<string | undefined>;
   service: {
@@ -52,7 +54,7 @@ export function createTunnel(ports: TunnelPorts) {
   const store = createTunnelStore(folders.tunnel, secrets);
   const control = createControlIdentity(join(folders.tunnel, "control"), secrets);
   const keys = createTlsIdentityStore(folders.tls, secrets);
-  const client = createTunnelClient(ports.startProcess);
+  const client = createTunnelClient(ports.startProcess, ports.changed);
   const shifts = createKeyedQueue();
   const releases = () => createReleases(ports.http(), ports.releases);
   const installation = createInstallation({
@@ -181,6 +183,7 @@ export function createTunnel(ports: TunnelPorts) {
     } catch (error) {
       console.warn("[FRP] 自动连接失败:", (error as Error).message);
       failure = `自动连接失败：${(error as Error).message}`;
+      ports.changed();
     }
     keepTrying();
   }
@@ -298,7 +301,12 @@ export function createTunnel(ports: TunnelPorts) {
     endpoint: () => publicPlace()?.endpoint,
     async act(action: TunnelAction, input: unknown, window: DesktopWindow): Promise<TunnelAnswers[TunnelAction]> {
       if (!Object.hasOwn(actions, action)) throw new Error("未知 FRP 操作");
-      return actions[action](input, window);
+      try {
+        return await actions[action](input, window);
+      } finally {
+        // Those two only ask.
+        if (action !== "status" && action !== "test") ports.changed();
+      }
     },
   };
 }

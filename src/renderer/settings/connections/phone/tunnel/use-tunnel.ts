@@ -1,11 +1,9 @@
 import type { TunnelAction, TunnelAnswers, TunnelSettings } from "@riziro/shared/messages";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { desktopAPI } from "../../../../lib/desktop-api";
 import { toast } from "../../../../lib/toast";
 import { useAction } from "../../../../lib/use-action";
 import { useHostData } from "../../../../lib/use-host-data";
-
-const POLL_MS = 3000;
 
 const ask = <Action extends TunnelAction>(action: Action, input?: unknown) =>
   desktopAPI.remoteFrp(action, input) as Promise<TunnelAnswers[Action]>;
@@ -27,17 +25,11 @@ export type Tunnel = ReturnType<typeof useTunnel>;
 
 /** The tunnel as the host tells it, and what the person has changed since and not prepared yet. */
 export function useTunnel() {
-  const { value: status, failure, isLoading, reload, show } = useHostData("远程隧道", readStatus);
+  const { value: status, failure, isLoading, reload, show } = useHostData("远程隧道", readStatus, desktopAPI.remoteFrp);
   const [draft, setDraft] = useState<Partial<TunnelSettings>>({});
   /** The server has to learn what was changed here. */
   const [isServerBehind, setIsServerBehind] = useState(false);
   const settings: TunnelSettings = { ...untouched, ...status?.config, ...draft };
-
-  // The tunnel can end by itself.
-  useEffect(() => {
-    const timer = setInterval(reload, POLL_MS);
-    return () => clearInterval(timer);
-  }, [reload]);
 
   async function perform(action: TunnelAction, input?: unknown): Promise<void> {
     const answer = await ask(action, input);
