@@ -28,14 +28,14 @@ const WORDS: Readonly<Record<Kind, string>> = {
   yes: `${AGREEING} 没问题 没有问题 没意见 没毛病 没关系 没事 没错 不要紧 太好了 赞同 认可 允了 准奏 棒 牛 稳 妥妥 先允许 冲 走着 走你 按方案 照你的 怎么都行 怎样都行 咋都行 按计划 照计划 按这个 照这个 按你说的 照你说的 照做 照办 放心 走起 搞起 成交 得嘞 巴适 克以 可已 阔以 欧了 欧克 奥克 对头 得行 无误
     中 系 昂 keyi hao yse ye okk okkk kk sounds looks
     都行 随便 随你 随意 无所谓 看着办 看着弄 看着来 你定 你来定 你决定 你说了算 听你的
-    ok okay okey oki okie yes yeah yep yup ya y k sure allow allowed approve approved accept accepted agree agreed confirm confirmed go fine alright right correct lgtm absolutely whatever`,
+    ok okay okey oki okie yes yeah yep yup ya y k sure allow allowed approve approved accept accepted agree agreed confirm confirmed go fine alright right correct lgtm absolutely whatever オーケー オッケー はい`,
   always: `总是 始终 一直 永远 每次 本次会话 这次会话 本会话 整个会话 以后都 今后都 以后这种 以后这类 这个会话 当前会话 一律 别问 不用问 不要问 不必问 不用再问 不要再问 别再问 不必再问 不用问我 不用再问我 别再问我
     以后别问 以后不用问 以后不要问 不用每次都问 不用每次都问我 always`,
   no: `${refused} 不能 不用 不许 不必 不想 不干 不 别 甭 没 没有 没必要 没有必要 禁止 拒绝 驳回 否决 否 反对 取消 撤销 撤回 放弃 作罢 中止 终止 停止 停下 停手 停 住手 打住 免了 算了 先算了 够了
     叫停 喊停 中断 跳过 拒 达咩 哒咩 休想 没门 勿 严禁 skip 唔好 唔得 唔使 莫 莫要 不得行
-    no nope nah n not dont never deny denied reject rejected refuse stop cancel abort`,
+    no nope nah n not dont never deny denied reject rejected refuse stop cancel abort いいえ だめ ダメ`,
   wait: "等 等等 等一等 等我 等下 等会 先等 稍等 稍候 慢着 且慢 暂停 停一下 先别 先不 先不要 先停 先等等 不急 别急 再说 再看 再议 晚点 待会 待会儿 回头 想想 考虑 看看 先看看 看看先 看完 看一下 先看 先放着 先放一放 先放放 先搁着 缓缓 先缓 缓一缓 过会儿 过一会儿 我确认 我确认一下 我问一下 我问问 在开会 不方便 wait hold later",
-  unclear: `好麻烦 真麻烦 也是 你好 您好 去你 行行好 干得好 做得好 做好 做好了 你确定 确定要 没问题吧 没事吧 没关系吧 对了 行了 好了 是了 得了 不知道 不了解 不明白 不太明白 没明白 不懂 不太懂 没懂 没看懂 看不懂 什么 啥 干嘛 干吗 干什么 干啥 做什么 做啥 怎么 可是 要是 只是 或是 呃 额 看情况 应该 可能 大概 也许 不一定 未必 maybe perhaps why what
+  unclear: `好麻烦 真麻烦 也是 你好 您好 去你 行行好 干得好 做得好 做好 做好了 你确定 确定要 没问题吧 没事吧 没关系吧 对了 行了 好了 是了 得了 你对 您对 说得对 说的对 用一下 来一下 去一下 上一下 不知道 不了解 不明白 不太明白 没明白 不懂 不太懂 没懂 没看懂 看不懂 什么 啥 干嘛 干吗 干什么 干啥 做什么 做啥 怎么 可是 要是 只是 或是 呃 额 看情况 应该 可能 大概 也许 不一定 未必 maybe perhaps why what
     好不好 行不行 是不是 要不要 对不对 可不可以 能不能 可以不 不是不 没有不 并非不 不得不 别停 不停 不要停 别取消 不取消 不要取消 不反对 不拒绝`,
   deed: "整 开干 开工 动手 安排 执行 运行 继续 接着 恢复 开始 操作 进行 做 干吧 这么干 弄 搞 动 跑 办 来 去 用 上 这样 这么 这么办 这么做 先执行 先做 先开始 先继续 先这样 这么办 这么做 do run start begin execute continue proceed resume",
   act: `删 删除 删掉 清理 清空 安装 装 装上 卸载 下载 上传 发 发送 发出 发布 推 推送 提交 部署 压缩 解压 打包 移动 重命名 重启 打开 访问 联网
@@ -85,8 +85,8 @@ const WAITS = /^(?:先[别不]|等|稍|暂停|停|慢着)/;
 const PLACES = /^[\d第个选和前后最一二两三四五六七八九十]+$/;
 /** Who agrees with a word that nobody knows here is asked once more. A longer text is for the agent. */
 const SHORT = 6;
-/** So short a word may be a yes of some place or a slip of the keys. */
-const TINY = /^(?:\p{Script=Han}{1,2}|[a-z]{1,3})$/u;
+/** So short a word may be a yes of some place, or of another language, or a slip of the keys. */
+const TINY = /^(?:\p{Script=Han}{1,2}|[a-z]{1,3}|[\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}ー]{1,6})$/u;
 
 const inSimplified = (text: string) =>
   text.replaceAll(/\p{Script=Han}/gu, (letter) => simplified.get(letter) ?? letter);
