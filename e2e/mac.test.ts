@@ -10,7 +10,7 @@ import { composerOf } from "./frame/chat";
 import { startDisplay } from "./frame/display";
 import { test } from "./frame/test";
 import { until } from "./frame/until";
-import { placeOf, placeWindow } from "./frame/window";
+import { windowPlaceOf, placeWindow } from "./frame/window";
 
 let program: string;
 beforeAll(async () => {
@@ -50,7 +50,7 @@ test("what the system hands to the browser goes where the person means it", asyn
 
   await placeWindow(page, { windowState: "minimized" });
   hand();
-  await expect.poll(async () => (await placeOf(page)).windowState).toBe("normal");
+  await expect.poll(async () => (await windowPlaceOf(page)).windowState).toBe("normal");
   expect(browser.starts()).toHaveLength(2);
 
   await until("the window has been in front for a while", async () => {

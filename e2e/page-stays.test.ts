@@ -4,7 +4,7 @@ import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { savedSettings } from "./frame/settings";
 import { test } from "./frame/test";
-import { placeOf, placeWindow } from "./frame/window";
+import { windowPlaceOf, placeWindow } from "./frame/window";
 
 test("what a page saves while its window closes is on the disk", async ({ startRiziro }) => {
   const riziro = await startRiziro();
@@ -31,12 +31,12 @@ test("a page that is loaded again saves first, and its window stays as it was, a
   await expect.poll(() => page.title()).toBe("Riziro");
   await riziro.mainWindow();
   expect(savedSettings(riziro).chatContentWidth).toBe(888);
-  expect(await placeOf(page)).toMatchObject({ windowState: "maximized" });
+  expect(await windowPlaceOf(page)).toMatchObject({ windowState: "maximized" });
 
   await expect.poll(() => savedSettings(riziro).mainWindowState).toMatchObject({ isMaximized: true });
   await riziro.stop();
   const again = await (await startRiziro({ home: riziro.home })).mainWindow();
-  await expect.poll(() => placeOf(again)).toMatchObject({ windowState: "maximized" });
+  await expect.poll(() => windowPlaceOf(again)).toMatchObject({ windowState: "maximized" });
 });
 
 test("neither a dropped file nor a link takes the page away; a drop target learns the file's path", async ({

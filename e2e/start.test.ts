@@ -3,7 +3,7 @@ import { processesOf } from "./frame/processes";
 import { savedSettings } from "./frame/settings";
 import { chooseTheme } from "./frame/settings-dialog";
 import { test } from "./frame/test";
-import { placeOf, placeWindow } from "./frame/window";
+import { windowPlaceOf, placeWindow } from "./frame/window";
 
 test("opens a usable window, and comes back as its user left it", async ({ startRiziro }) => {
   const first = await startRiziro();
@@ -14,19 +14,19 @@ test("opens a usable window, and comes back as its user left it", async ({ start
   await expect.poll(() => page.evaluate(() => document.documentElement.className)).toContain("dark");
   await placeWindow(page, { left: 90, top: 70, width: 1010, height: 720 });
   await expect.poll(() => savedSettings(first).mainWindowState).toMatchObject({ width: 1010, height: 720 });
-  const place = await placeOf(page);
+  const place = await windowPlaceOf(page);
   expect(await first.stop()).toBe(0);
 
   const second = await startRiziro({ home: first.home });
   const returned = await second.mainWindow();
-  expect(await placeOf(returned)).toEqual(place);
+  expect(await windowPlaceOf(returned)).toEqual(place);
   expect(await returned.evaluate(() => document.documentElement.className)).toContain("dark");
 });
 
 test("a window that was only moved comes back at its new place", async ({ startRiziro }) => {
   let riziro = await startRiziro();
   let page = await riziro.mainWindow();
-  const { width, height } = await placeOf(page);
+  const { width, height } = await windowPlaceOf(page);
   const endings = {
     closed: () => page.close({ runBeforeUnload: true }),
     quit: () => riziro.stop(),
@@ -38,7 +38,7 @@ test("a window that was only moved comes back at its new place", async ({ startR
     await riziro.exit;
     riziro = await startRiziro({ home: riziro.home });
     page = await riziro.mainWindow();
-    expect(await placeOf(page)).toMatchObject(place);
+    expect(await windowPlaceOf(page)).toMatchObject(place);
   }
 });
 
@@ -46,11 +46,11 @@ test("a second start brings the window forward that there is, and ends", async (
   const running = await startRiziro();
   const page = await running.mainWindow();
   await placeWindow(page, { windowState: "minimized" });
-  await expect.poll(() => placeOf(page)).toMatchObject({ windowState: "minimized" });
+  await expect.poll(() => windowPlaceOf(page)).toMatchObject({ windowState: "minimized" });
 
   const second = startHostProcess({ home: running.home });
   expect(await second.exit).toEqual({ code: 0, signal: null });
-  await expect.poll(() => placeOf(page)).toMatchObject({ windowState: "normal" });
+  await expect.poll(() => windowPlaceOf(page)).toMatchObject({ windowState: "normal" });
   expect(running.windows()).toEqual([page]);
 });
 

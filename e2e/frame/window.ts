@@ -9,7 +9,7 @@ export interface WindowPlace {
 }
 
 /** Place and state of the window around a page, as its user sees it. */
-export const placeOf = (page: Page): Promise<WindowPlace> =>
+export const windowPlaceOf = (page: Page): Promise<WindowPlace> =>
   withWindow(page, async (session, windowId) => {
     const { bounds } = await session.send("Browser.getWindowBounds", { windowId });
     return bounds as WindowPlace;

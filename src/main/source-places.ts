@@ -28,7 +28,7 @@ const found = new Map<string, string>();
 
 export function nameSourcesInStacks(): void {
   Error.prepareStackTrace = (error, frames) =>
-    [headOf(error), ...frames.map((frame) => `    at ${placeOf(frame)}`)].join("\n");
+    [headOf(error), ...frames.map((frame) => `    at ${withSourcePlace(frame)}`)].join("\n");
 }
 
 function headOf(error: Error): string {
@@ -39,7 +39,7 @@ function headOf(error: Error): string {
   }
 }
 
-function placeOf(frame: NodeJS.CallSite): string {
+function withSourcePlace(frame: NodeJS.CallSite): string {
   const told = String(frame);
   const address = frame.getFileName();
   const [line, column] = [frame.getLineNumber(), frame.getColumnNumber()];

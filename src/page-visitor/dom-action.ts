@@ -29,7 +29,7 @@ export function domAction({ action, selector, text = "" }: DomActionInput): DomA
 /** As a pointer does it: many controls listen to its press, and some to its coming. */
 export function clickOn(element: Element): boolean {
   if (element.matches(":disabled")) return false;
-  const place = placeOf(element);
+  const place = pointToPress(element);
   const common = { bubbles: true, cancelable: true, composed: true, clientX: place?.x ?? 0, clientY: place?.y ?? 0 };
   const pointer = { ...common, pointerId: 1, pointerType: "mouse", isPrimary: true, width: 1, height: 1 };
   const tell = (event: Event) => element.dispatchEvent(event);
@@ -60,7 +60,7 @@ const hostOf = (element: Element): Element | undefined => {
   return root instanceof ShadowRoot ? root.host : undefined;
 };
 
-export function placeOf(element: Element): Place | undefined {
+export function pointToPress(element: Element): Place | undefined {
   // Fields that pages draw by themselves have no size of their own.
   const labels = "labels" in element ? [...((element.labels as NodeListOf<Element> | null) ?? [])] : [];
   const seen = [element, ...labels, element.parentElement].find((one) => one && areaOf(one));

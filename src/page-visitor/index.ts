@@ -1,5 +1,5 @@
 import type { ElementVisitor, PageVisitor } from "@riziro/shared/page-visitor";
-import { clickOn, domAction, placeOf } from "./dom-action";
+import { clickOn, domAction, pointToPress } from "./dom-action";
 import { findFirst } from "./elements";
 import { fieldKind, focus, holdsEdits, holdsText, write } from "./fields";
 import { endFind, find, nearestMatch, showMatch } from "./find";
@@ -21,15 +21,15 @@ const page: PageVisitor = {
   observe,
   scroll,
   showMatch,
-  placeOf(selector) {
+  pointToPress(selector) {
     const found = findFirst(selector);
-    return found && placeOf(found);
+    return found && pointToPress(found);
   },
 };
 
 const visitorOf = (element: Element): ElementVisitor => ({
   clickOn: () => clickOn(element),
-  place: () => placeOf(element),
+  place: () => pointToPress(element),
   fieldKind: () => fieldKind(element),
   focus: () => focus(element),
   holds: (text) => holdsText(element, text),

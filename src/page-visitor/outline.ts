@@ -160,7 +160,7 @@ export function outlineOf(root: Element): Line[] {
       line.role = "text";
   }
 
-  function nameOf(line: OpenLine): string {
+  function accessibleName(line: OpenLine): string {
     const { element, name } = line;
     const written = clean(name) || wordsOfLine(line);
     if (written || line.role === "text") return written;
@@ -171,7 +171,7 @@ export function outlineOf(root: Element): Line[] {
   }
 
   read(root, getComputedStyle(root), false);
-  const told = lines.map((line) => ({ ...line, name: nameOf(line) }));
+  const told = lines.map((line) => ({ ...line, name: accessibleName(line) }));
   const isName = (name: string, beside: Line | undefined) => beside?.name === name && beside.role !== "text";
   return told.filter(({ role, name }, index) => {
     if (role !== "text") return true;

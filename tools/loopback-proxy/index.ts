@@ -25,7 +25,7 @@ interface ProxyOptions {
 
 /** The address of a server here as one that is elsewhere. */
 export const asElsewhere = (url: string) => url.replace("127.0.0.1", "elsewhere.test");
-const placeOf = (url: string) =>
+const asHere = (url: string) =>
   url.replace(/^(http:\/\/)[\w.-]+\.test(?=[:/]|$)/, (_, scheme: string) => `${scheme}127.0.0.1`);
 
 export async function startLoopbackProxy({
@@ -43,13 +43,9 @@ export async function startLoopbackProxy({
     const target = new URL(request.url ?? "");
     targets.push(target.host);
     const { "proxy-authorization": _, ...headers } = request.headers;
-    const onward = httpRequest(
-      new URL(placeOf(target.href)),
-      { method: request.method ?? "GET", headers },
-      (answer) => {
-        answer.pipe(response.writeHead(answer.statusCode ?? 502, answer.headers));
-      },
-    );
+    const onward = httpRequest(new URL(asHere(target.href)), { method: request.method ?? "GET", headers }, (answer) => {
+      answer.pipe(response.writeHead(answer.statusCode ?? 502, answer.headers));
+    });
     onward.on("error", () => response.destroy());
     response.on("close", () => onward.destroy());
     request.pipe(onward);
@@ -62,7 +58,7 @@ export async function startLoopbackProxy({
 
   function joinTo(target: string, socket: Duplex, greeting: string | Buffer): void {
     targets.push(target);
-    const { hostname, port } = new URL(placeOf(`http://${tunnelsTo ?? target}`));
+    const { hostname, port } = new URL(asHere(`http://${tunnelsTo ?? target}`));
     const onward = connect(Number(port || 80), hostname, () => socket.write(greeting));
     onward.pipe(socket).pipe(onward);
     for (const end of [onward, socket]) end.on("error", () => [onward, socket].forEach((one) => one.destroy()));

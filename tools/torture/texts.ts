@@ -17,7 +17,7 @@ export function fillingOf(name: string): string {
 export const fullTextOf = (name: string) => `${name} ${fillingOf(name)}`;
 
 /** The name of a text that was found, or what is wrong with it. */
-export function nameOf(text: string): string {
+export function foundName(text: string): string {
   const [name = ""] = text.split(" ", 1);
   return text === fullTextOf(name) ? name : `damaged: ${text.slice(0, 40)} (${text.length})`;
 }

@@ -2,7 +2,7 @@
 import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createMemoryDesktop } from "@riziro/desktop/memory";
-import { createRootOwnership, layoutOf, placeOf } from "@riziro/storage/root";
+import { createRootOwnership, layoutOf, rootPlaceOf } from "@riziro/storage/root";
 import { expect, test } from "vitest";
 import { groundBesideCore, trialGround } from "../../../tools/testing/trial-ground";
 import { knowsLinks } from "../../../tools/testing/wine";
@@ -17,7 +17,7 @@ const home = provideHome();
 function dataIn(root: string): Record<string, string> {
   const files = readdirSync(root, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   const paths = files.map(({ parentPath, name }) => join(parentPath, name).slice(root.length + 1));
-  const data = paths.filter((path) => placeOf(path)?.refusal);
+  const data = paths.filter((path) => rootPlaceOf(path)?.refusal);
   return Object.fromEntries(data.map((path) => [path, readFileSync(join(root, path), "base64")]));
 }
 

@@ -24,7 +24,7 @@ beforeAll(async () => {
 });
 afterAll(() => host.end());
 
-const nameOf = ({ provider, baseUrl }: Service) => `${provider} at ${new URL(baseUrl).host}`;
+const serviceName = ({ provider, baseUrl }: Service) => `${provider} at ${new URL(baseUrl).host}`;
 
 /** How often a session has come to rest. */
 const idlesOf = (sessionId: string) =>
@@ -121,7 +121,7 @@ describe("one conversation with the models of every maker, each with thoughts an
   });
 });
 
-describe.each(services.map((service) => [nameOf(service), service] as const))("%s", (_, service) => {
+describe.each(services.map((service) => [serviceName(service), service] as const))("%s", (_, service) => {
   const { provider, baseUrl, agentBaseUrl, model } = service;
   const address = { provider, baseUrl, ...(agentBaseUrl && { agentBaseUrl }) };
   let channelId: string;

@@ -120,10 +120,10 @@ test("a login that has run out is told, and another one helps", async () => {
   await logIn("wx-next");
   wechat.write({ text: "/now" });
   await until(async () => (await account())?.refusedSenders?.some(({ userId }) => userId === "wx-owner"));
-  const placeOf = () => readdirSync(host.layout.configDir).filter((name) => name.includes("wechat-metadata"));
-  expect(placeOf()).not.toEqual([]);
+  const metadataFiles = () => readdirSync(host.layout.configDir).filter((name) => name.includes("wechat-metadata"));
+  expect(metadataFiles()).not.toEqual([]);
   await host.page.call("bots:remove", "wechat", "wechat");
-  expect(placeOf()).toEqual([]);
+  expect(metadataFiles()).toEqual([]);
   expect(await shown()).toEqual({ bots: [] });
   await expect(host.page.call("bots:save", "wechat", { enabled: true })).rejects.toThrow("请先扫码登录");
 });

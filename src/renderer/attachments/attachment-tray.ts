@@ -96,7 +96,7 @@ export function createAttachmentTray(keeper: FileKeeper, initial: readonly TrayE
         isWhole = false;
       }
     }
-    tell("folder", refused.map(nameOf));
+    tell("folder", refused.map(attachedName));
     return isWhole && refused.length === 0;
   }
 
@@ -110,7 +110,7 @@ export function createAttachmentTray(keeper: FileKeeper, initial: readonly TrayE
   const add: AttachmentTray["add"] = (files, folders = [], onFolder) => {
     const batch = files.map((file) => ({
       key: crypto.randomUUID(),
-      file: file.name ? file : new File([file], nameOf(file), { type: file.type }),
+      file: file.name ? file : new File([file], attachedName(file), { type: file.type }),
     }));
     update((all) => [...all, ...batch.map(({ key, file }) => ({ key, filename: file.name }))]);
     const saving = Promise.resolve(arrival ?? true).then(async (wasWhole) =>
@@ -150,6 +150,6 @@ export const entryOf = (attachment: ChatAttachment): TrayEntry => ({
   ...(attachment.problem && { problem: attachment.problem }),
 });
 
-const nameOf = (file: File) => file.name || `粘贴附件-${Date.now()}`;
+const attachedName = (file: File) => file.name || `粘贴附件-${Date.now()}`;
 
 const removed = new WeakSet<ChatAttachment>();

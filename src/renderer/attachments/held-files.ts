@@ -4,7 +4,7 @@
  */
 import { isCoreSessionId } from "@riziro/shared/core-target";
 import { heldFileAt, heldPathOf, isHeld } from "@riziro/shared/waiting-messages";
-import { nameOf } from "../lib/paths";
+import { legibleName } from "../lib/paths";
 import { desktopAPI } from "../lib/desktop-api";
 import { base64Of } from "../lib/base64";
 import { toast } from "../lib/toast";
@@ -65,7 +65,7 @@ const pathOf = (file: File) => desktopAPI.getPathForFile(file).catch(() => "");
 /** The session's agent may read and change it from its next turn on. */
 export async function attachFolder(sessionId: string, directoryPath: string): Promise<void> {
   await desktopAPI.attachDirectory({ sessionId, directoryPath });
-  toast.success(`已附加目录: ${nameOf(directoryPath)}`);
+  toast.success(`已附加目录: ${legibleName(directoryPath)}`);
 }
 
 let takeover: Promise<void> | undefined;

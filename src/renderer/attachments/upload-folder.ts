@@ -1,7 +1,7 @@
 import { nameSome } from "@riziro/shared";
 import type { FolderUploadRequest, LeftOutFile } from "@riziro/shared/messages";
 import { desktopAPI } from "../lib/desktop-api";
-import { nameOf } from "../lib/paths";
+import { legibleName } from "../lib/paths";
 import { toast } from "../lib/toast";
 import { whileWaiting } from "../lib/while-waiting";
 
@@ -18,10 +18,10 @@ export async function uploadFolder(request: FolderUploadRequest): Promise<string
   const chosen = request.path ?? (await desktopAPI.openFolderDialog())?.path;
   if (!chosen) return undefined;
   const upload = desktopAPI.selectAndUploadFolder({ ...request, path: chosen });
-  const uploaded = await whileWaiting(`正在上传文件夹「${nameOf(chosen)}」`, upload);
+  const uploaded = await whileWaiting(`正在上传文件夹「${legibleName(chosen)}」`, upload);
   if (!uploaded) return undefined;
   const { path, leftOut } = uploaded;
-  toast.success(`已上传文件夹「${nameOf(path)}」`);
+  toast.success(`已上传文件夹「${legibleName(path)}」`);
   if (leftOut.length > 0) {
     const named = leftOut.map(({ relativePath, reason }) => `${relativePath}（${reasons[reason]}）`);
     toast.warning("有内容没有上传", { description: nameSome(named) });

@@ -10,7 +10,7 @@ export interface DrawnBlock {
 export function drawnBlocks(root: Node, isRead: (around: Element) => boolean): DrawnBlock[] {
   const blocks: DrawnBlock[] = [];
   const around = new Map<Element, { isRead: boolean; block: Element }>();
-  function placeOf(element: Element): { isRead: boolean; block: Element } {
+  function surroundingsOf(element: Element): { isRead: boolean; block: Element } {
     let place = around.get(element);
     if (!place) around.set(element, (place = { isRead: isRead(element), block: blockAround(element) }));
     return place;
@@ -32,7 +32,7 @@ export function drawnBlocks(root: Node, isRead: (around: Element) => boolean): D
     }
     const element = node.parentElement;
     if (!element || !node.data) continue;
-    const place = placeOf(element);
+    const place = surroundingsOf(element);
     if (!place.isRead) continue;
     if (place.block !== block) end();
     block = place.block;

@@ -3,7 +3,7 @@ import { legiblePath } from "./display-path";
 
 export const lastPartOf = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? path;
 /** For people to read. */
-export const nameOf = (path: string) => legiblePath(lastPartOf(path));
+export const legibleName = (path: string) => legiblePath(lastPartOf(path));
 /**
  * The names of several files side by side. Those of one name have as many of their folders in front as tell them apart.
  */

@@ -4,7 +4,7 @@ import { findFile, openOutside } from "../attachments";
 import { failureText } from "../lib/failure-text";
 import { notePlace } from "../lib/hands";
 import { addressOfLink } from "../lib/link-address";
-import { nameOf, parentOf } from "../lib/paths";
+import { legibleName, parentOf } from "../lib/paths";
 import { toast } from "../lib/toast";
 import { detachedPreviewsAtom, openFilePreview, previewAround, type Store } from "../state";
 import { fileAtAddress } from "../timeline";
@@ -36,7 +36,7 @@ export function DocumentLinks({ sessionId }: { sessionId?: string }) {
       // A note of the person's own belongs to no session that could show the file.
       if (!shown) return void openOutside(file.path, {});
       open(store, shown, file).catch((error: unknown) =>
-        toast.error(`不能打开“${nameOf(file.path)}”`, { description: failureText(error) }),
+        toast.error(`不能打开“${legibleName(file.path)}”`, { description: failureText(error) }),
       );
     }
     window.addEventListener("click", onClick);
@@ -52,6 +52,6 @@ async function open(
 ) {
   const place = notePlace();
   const found = await findFile(path, { sessionId, candidateBasePaths: [parentOf(filePath)] });
-  if (!found) return void toast.error(`未找到文件：${nameOf(path)}`);
+  if (!found) return void toast.error(`未找到文件：${legibleName(path)}`);
   openFilePreview(store, sessionId, { filePath: found, readOnly: true, ...(line && { line }) }, place);
 }

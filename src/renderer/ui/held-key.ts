@@ -1,4 +1,4 @@
-import { nameOf } from "./second-click";
+import { buttonName } from "./second-click";
 
 const actingKeys = new Set(["Enter", " ", "Delete"]);
 
@@ -8,7 +8,7 @@ const actingKeys = new Set(["Enter", " ", "Delete"]);
  */
 export function keepHeldKeysInPlace(page: Window = window): void {
   let pressedOn: { target: EventTarget | null; name: string | undefined } | undefined;
-  const nameAt = ({ target }: Event) => (target instanceof Element ? nameOf(target) : undefined);
+  const nameAt = ({ target }: Event) => (target instanceof Element ? buttonName(target) : undefined);
   page.addEventListener(
     "keydown",
     (event) => {

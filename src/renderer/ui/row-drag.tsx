@@ -16,7 +16,7 @@ export function useRowDrag(dragType: string, drop: (draggedId: string, place: Dr
     setDraggedId(null);
     setPlace(null);
   }
-  function placeOf(event: DragEvent, id: string): DropPlace | null {
+  function dropPlaceFor(event: DragEvent, id: string): DropPlace | null {
     if (!draggedId || draggedId === id) return null;
     const { top, height } = event.currentTarget.getBoundingClientRect();
     return { id, position: event.clientY < top + height / 2 ? "before" : "after" };
@@ -48,7 +48,7 @@ export function useRowDrag(dragType: string, drop: (draggedId: string, place: Dr
       onDragOver(event: DragEvent) {
         if (!isOurs(event)) return;
         event.preventDefault();
-        const next = placeOf(event, id);
+        const next = dropPlaceFor(event, id);
         setPlace((last) => (last?.id === next?.id && last?.position === next?.position ? last : next));
       },
       onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
@@ -57,7 +57,7 @@ export function useRowDrag(dragType: string, drop: (draggedId: string, place: Dr
       onDrop(event: DragEvent) {
         if (!isOurs(event)) return;
         event.preventDefault();
-        const target = placeOf(event, id);
+        const target = dropPlaceFor(event, id);
         if (draggedId && target) drop(draggedId, target);
         end();
       },

@@ -34,14 +34,14 @@ interface Press {
 const controlAt = ({ target }: Event) => (target instanceof Element ? target.closest(CONTROL) : null);
 
 /** A button that says something else now is another one. Rows tell what is in them, and that may change. */
-export const nameOf = (control: Element | null) =>
+export const buttonName = (control: Element | null) =>
   control?.tagName === "BUTTON" ? (control.ariaLabel ?? control.textContent) : undefined;
 
 function isMeant(control: Element | null, first: Press, sinceLastMs: number): boolean {
   const presses = control?.getAttribute("data-presses");
   const isOfSeries = presses != null && presses === first.control?.getAttribute("data-presses");
   if (isOfSeries && (presses === "each" || sinceLastMs >= HABIT_MS)) return true;
-  return nameOf(control) === first.name && (control === first.control || isInPlaceOf(control, first));
+  return buttonName(control) === first.name && (control === first.control || isInPlaceOf(control, first));
 }
 
 const isInPlaceOf = (control: Element | null, { control: former, holder }: Press) =>
@@ -66,7 +66,7 @@ export function ignoreStraySecondClicks(page: Window = window): void {
     isUnseen = button === 0 && !pointer.isSeen(event);
     isStray = isUnseen;
     const control = controlAt(event);
-    latest = { control, holder: control?.parentElement ?? null, name: nameOf(control), at, x, y };
+    latest = { control, holder: control?.parentElement ?? null, name: buttonName(control), at, x, y };
     sinceLastMs = before ? at - before.at : Infinity;
     const isSecond =
       before && button === 0 && at - before.at < LATEST_MS && Math.hypot(x - before.x, y - before.y) <= FARTHEST;

@@ -60,12 +60,12 @@ function createScrolling(send: Send, signal: AbortSignal) {
 }
 
 export function followPointer(canvas: HTMLCanvasElement, { signal, focus, send, zoom }: PointerPorts) {
-  const placeOf = (event: MouseEvent) => ({ x: event.offsetX, y: event.offsetY, modifiers: modifiersOf(event) });
+  const pointIn = (event: MouseEvent) => ({ x: event.offsetX, y: event.offsetY, modifiers: modifiersOf(event) });
 
   const tell = (event: ViewPointer["event"], happened: MouseEvent) => {
     const { button, buttons, detail } = happened;
     const clicks = event === "moved" ? 0 : Math.max(detail, 1);
-    send({ kind: "pointer", event, ...placeOf(happened), button, buttons, clicks });
+    send({ kind: "pointer", event, ...pointIn(happened), button, buttons, clicks });
   };
 
   const { scroll, glides } = createScrolling(send, signal);
@@ -100,7 +100,7 @@ export function followPointer(canvas: HTMLCanvasElement, { signal, focus, send, 
       event.preventDefault();
       const unit = [1, lineHeight, canvas.clientHeight][event.deltaMode]!;
       if (event.ctrlKey) return turn(event.deltaY * unit, event.timeStamp);
-      scroll(placeOf(event), event.deltaX * unit, event.deltaY * unit, isNotch(event));
+      scroll(pointIn(event), event.deltaX * unit, event.deltaY * unit, isNotch(event));
     },
     { signal, passive: false },
   );

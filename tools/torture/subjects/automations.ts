@@ -3,7 +3,7 @@ import { layoutOf } from "@riziro/storage/root";
 import { openAutomationIndex } from "../../../src/main/plans/automations/index-file";
 import { createAutomationService } from "../../../src/main/plans/automations/service";
 import type { Subject } from "../subject";
-import { freshName, nameOf, fullTextOf } from "../texts";
+import { freshName, foundName, fullTextOf } from "../texts";
 
 interface Task {
   prompt: string;
@@ -87,7 +87,7 @@ export const automations: Subject<Tasks, Step> = {
         Object.fromEntries(
           service
             .listAutomations()
-            .map(({ name, prompt, runCount }) => [name, { prompt: nameOf(prompt), runs: runCount }]),
+            .map(({ name, prompt, runCount }) => [name, { prompt: foundName(prompt), runs: runCount }]),
         ),
     };
   },

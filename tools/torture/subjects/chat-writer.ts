@@ -4,7 +4,7 @@ import { createConversationStore } from "@riziro/storage/conversations";
 import { layoutOf } from "@riziro/storage/root";
 import type { ConversationMessage } from "@riziro/shared/conversations";
 import type { OpenSubject } from "../subject";
-import { nameOf, fullTextOf } from "../texts";
+import { foundName, fullTextOf } from "../texts";
 import type { Chat, Chats, ChatStep } from "./chats";
 
 /** What the model of `chats` says, done with the real store. */
@@ -75,13 +75,13 @@ export function openChats(root: string): OpenSubject<Chats, ChatStep> {
   function readChat(id: string): Chat {
     const recent = store.getRecentMessages(id, 5);
     const all = store.getConversationMessages(id);
-    const names = new Map(all.map((message) => [message.id, nameOf(message.content)]));
+    const names = new Map(all.map((message) => [message.id, foundName(message.content)]));
     const messages = all.map(({ id, parentId, attachments = [] }) => {
       const isWhole = attachments.every(({ localPath }) => existsSync(attachmentPath(localPath)));
       return [`${names.get(id)}${isWhole ? "" : " without its file"}`, parentId && names.get(parentId)];
     });
-    const shown = store.getConversationBranch(id).map(({ content }) => nameOf(content));
-    const isSame = recent.messages.map(({ content }) => nameOf(content)).join() === shown.slice(-5).join();
+    const shown = store.getConversationBranch(id).map(({ content }) => foundName(content));
+    const isSame = recent.messages.map(({ content }) => foundName(content)).join() === shown.slice(-5).join();
     return {
       messages: Object.fromEntries(messages),
       shown: isSame && recent.total === shown.length ? shown : ["what is shown first differs from the branch"],

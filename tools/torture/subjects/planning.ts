@@ -1,7 +1,7 @@
 import { createPlanningStore } from "@riziro/storage/planning";
 import { layoutOf } from "@riziro/storage/root";
 import type { Subject } from "../subject";
-import { freshName, nameOf, fullTextOf } from "../texts";
+import { freshName, foundName, fullTextOf } from "../texts";
 
 interface Todo {
   notes: string;
@@ -82,5 +82,5 @@ export const planning: Subject<Todos, Step> = {
 /** The store takes away the blanks around a text. */
 function nameOfTrimmed(text: string): string {
   const [name = ""] = text.split(" ", 1);
-  return text === fullTextOf(name).trim() ? name : nameOf(text);
+  return text === fullTextOf(name).trim() ? name : foundName(text);
 }

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { layoutOf } from "@riziro/storage/root";
 import { createSessionIndexStore } from "@riziro/storage/sessions";
 import type { Subject } from "../subject";
-import { freshName, nameOf, fullTextOf } from "../texts";
+import { freshName, foundName, fullTextOf } from "../texts";
 
 interface Session {
   model?: string;
@@ -65,7 +65,7 @@ export const sessionList: Subject<Sessions, Step> = {
             title,
             {
               ...(modelId && { model: modelId }),
-              ...(piEntryBindings && { bindings: nameOf(String(piEntryBindings.text)) }),
+              ...(piEntryBindings && { bindings: foundName(String(piEntryBindings.text)) }),
             },
           ]),
         ),

@@ -7,7 +7,7 @@ import { promptTextOf } from "@riziro/shared/agent-messages";
 import { createSessionLocks } from "../../../src/main/workplace/session-locks";
 import { createSessions } from "../../../src/main/workplace/sessions";
 import type { Subject } from "../subject";
-import { freshName, nameOf, fullTextOf } from "../texts";
+import { freshName, foundName, fullTextOf } from "../texts";
 
 interface Session {
   workspace: string;
@@ -153,8 +153,8 @@ export const sessionPlaces: Subject<Sessions, Step> = {
           const files = existsSync(work) ? readdirSync(work).filter(isWork).sort() : [];
           state[title] = {
             workspace: workspaceId!,
-            said: (await sessions.readMessages(id)).map((message) => nameOf(promptTextOf(message)!)),
-            files: files.map((name) => nameOf(readFileSync(join(work, name), "utf8"))),
+            said: (await sessions.readMessages(id)).map((message) => foundName(promptTextOf(message)!)),
+            files: files.map((name) => foundName(readFileSync(join(work, name), "utf8"))),
             strays: kept.filter(
               (path) => path.includes(id) && path !== sessions.logPathOf(id) && !path.startsWith(work),
             ).length,

@@ -2,7 +2,7 @@ import { layoutOf } from "@riziro/storage/root";
 import { createSecretBox } from "@riziro/storage/secrets";
 import { createSettingsStore } from "@riziro/storage/settings";
 import type { Subject } from "../subject";
-import { freshName, nameOf, fullTextOf } from "../texts";
+import { freshName, foundName, fullTextOf } from "../texts";
 
 interface Preferences {
   homePage?: string;
@@ -41,7 +41,7 @@ export const settings: Subject<Preferences, Preferences> = {
         const { browserHomeUrl, archiveAfterDays } = store.get();
         const token = store.voiceDictationToken();
         return {
-          ...(browserHomeUrl && { homePage: nameOf(browserHomeUrl) }),
+          ...(browserHomeUrl && { homePage: foundName(browserHomeUrl) }),
           ...(archiveAfterDays && { archiveAfterDays }),
           ...(token && { token }),
         };

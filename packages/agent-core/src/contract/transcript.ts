@@ -27,7 +27,7 @@ export interface TranscriptForm {
   pathFor(place: TranscriptPlace, runtimeSessionId: string): Promise<string>;
   /** The folders in which the runtime keeps more of a session. */
   besides(place: TranscriptPlace, runtimeSessionId: string): string[];
-  nameOf(reply: SDKAssistantMessage): string | undefined;
+  replyIdOf(reply: SDKAssistantMessage): string | undefined;
   meaningOf(record: TranscriptLine["record"]): LineMeaning;
   /** What the runtime needs to go on after the line with this index. Throws for a file that it does not understand. */
   through(lines: readonly TranscriptLine[], last: number): TranscriptLine[];

@@ -23,7 +23,7 @@ export const transcriptForm: TranscriptForm = {
   pathFor: async ({ stateDirectories }, id) =>
     join(stateDirectories.session, `${new Date().toISOString().replace(/[:.]/g, "-")}_${id}.jsonl`),
   besides: () => [],
-  nameOf: ({ uuid }) => uuid,
+  replyIdOf: ({ uuid }) => uuid,
 
   meaningOf({ type, message }) {
     if (type !== "message") return { endsCompaction: type === "compaction" };

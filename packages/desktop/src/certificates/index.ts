@@ -24,7 +24,7 @@ export const createKey = (): string =>
   generateKeyPairSync("ec", { namedCurve: "P-256" }).privateKey.export({ type: "pkcs8", format: "pem" }) as string;
 
 const publicKeyOf = (key: string) => createPublicKey(key).export({ type: "spki", format: "der" });
-const nameOf = (commonName: string) => sequence(set(sequence(objectId("2.5.4.3"), utf8(commonName))));
+const distinguishedName = (commonName: string) => sequence(set(sequence(objectId("2.5.4.3"), utf8(commonName))));
 const extension = (id: string, value: Uint8Array, isCritical = false) =>
   sequence(objectId(id), ...(isCritical ? [truth] : []), octets(value));
 
@@ -40,9 +40,9 @@ export function createCertificate({ commonName, days, key, addresses, issuer }: 
     tagged(0xa0, integer(Buffer.from([2]))),
     integer(serial),
     ECDSA_WITH_SHA256,
-    nameOf(issuer?.commonName ?? commonName),
+    distinguishedName(issuer?.commonName ?? commonName),
     sequence(time(now - VALID_BEFORE_MS), time(now + days * DAY_MS)),
-    nameOf(commonName),
+    distinguishedName(commonName),
     publicKeyOf(key),
     tagged(
       0xa3,

@@ -1,5 +1,5 @@
 import { columnName } from "@riziro/shared";
-import { builtInFormat, columnOf, Fault, missingAnswers, placeOf, type Answer } from "@riziro/shared/workbooks";
+import { builtInFormat, columnOf, Fault, missingAnswers, cellNumber, type Answer } from "@riziro/shared/workbooks";
 import { changeMarks, isSwitchedOn, withChanges } from "../change-marks";
 import { raiseMarks, raiseNamed, withRaisedText } from "../raised-text";
 import type { Archive, Attributes, XmlVisitor } from "./archive";
@@ -182,7 +182,7 @@ function readRows(
 
 function placeIn(reference = ""): number {
   const [, letters = "", row] = /^([A-Z]+)(\d+)$/.exec(reference) ?? [];
-  return placeOf(Number(row), columnOf(letters));
+  return cellNumber(Number(row), columnOf(letters));
 }
 
 function sharedStrings(archive: Archive): string[] {

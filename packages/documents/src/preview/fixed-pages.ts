@@ -1,7 +1,7 @@
 /** OFD, the page format of Chinese invoices and official papers: every sign has its place, and stamps lie over them. */
 import { openArchive, type Archive } from "../office/archive";
 import { escaped, findPicture, pictureAddress } from "./markup";
-import { all, first, numbers, pagesMarkup, placeOf, read, type Part } from "./page-parts";
+import { all, first, numbers, pagesMarkup, partPath, read, type Part } from "./page-parts";
 
 interface Resources {
   fonts: Map<string | undefined, string>;
@@ -15,17 +15,17 @@ export const fixedPagesMarkup = (archive: Archive): string => pagesMarkup(drawPa
 
 function drawPages(archive: Archive): { box: string; drawing: string }[] {
   const start = read(archive, "OFD.xml");
-  const root = placeOf("OFD.xml", first(start, "DocRoot")?.text);
+  const root = partPath("OFD.xml", first(start, "DocRoot")?.text);
   const document = read(archive, root);
   const resources = readResources(archive, root, document);
   const templates = new Map(
-    all(document, "TemplatePage").map(({ attributes }) => [attributes.ID, placeOf(root, attributes.BaseLoc)]),
+    all(document, "TemplatePage").map(({ attributes }) => [attributes.ID, partPath(root, attributes.BaseLoc)]),
   );
   const box = first(first(document, "PageArea"), "PhysicalBox")?.text ?? a4;
-  const stamps = drawStamps(archive, placeOf("OFD.xml", first(start, "Signatures")?.text));
+  const stamps = drawStamps(archive, partPath("OFD.xml", first(start, "Signatures")?.text));
 
   return all(first(document, "Pages"), "Page").map(({ attributes: { ID, BaseLoc } }) => {
-    const page = read(archive, placeOf(root, BaseLoc));
+    const page = read(archive, partPath(root, BaseLoc));
     const layers = all(page, "Template").map((template) => ({
       isAbove: template.attributes.ZOrder === "Foreground",
       drawing: drawLayers(read(archive, templates.get(template.attributes.TemplateID) ?? ""), resources),
@@ -44,15 +44,15 @@ function readResources(archive: Archive, root: string, document: Part): Resource
   const resources: Resources = { fonts: new Map(), pictures: new Map(), looks: new Map() };
   for (const name of ["PublicRes", "DocumentRes"]) {
     for (const { text } of all(document, name)) {
-      const path = placeOf(root, text);
+      const path = partPath(root, text);
       const content = read(archive, path);
-      const folder = `${placeOf(path, first(content, "Res")?.attributes.BaseLoc)}/x`;
+      const folder = `${partPath(path, first(content, "Res")?.attributes.BaseLoc)}/x`;
       for (const { attributes } of all(content, "Font")) {
         resources.fonts.set(attributes.ID, attributes.FamilyName ?? attributes.FontName ?? "");
       }
       for (const look of all(content, "DrawParam")) resources.looks.set(look.attributes.ID, look);
       for (const media of all(content, "MultiMedia")) {
-        const bytes = archive.readBytes(placeOf(folder, first(media, "MediaFile")?.text));
+        const bytes = archive.readBytes(partPath(folder, first(media, "MediaFile")?.text));
         const address = bytes && pictureAddress(bytes);
         if (address) resources.pictures.set(media.attributes.ID, address);
       }
@@ -149,9 +149,9 @@ function drawImage({ attributes }: Part, { pictures }: Resources): string {
 function drawStamps(archive: Archive, list: string): Map<string | undefined, string> {
   const stamps = new Map<string | undefined, string>();
   for (const { attributes } of all(read(archive, list), "Signature")) {
-    const path = placeOf(list, attributes.BaseLoc);
+    const path = partPath(list, attributes.BaseLoc);
     const signature = read(archive, path);
-    const value = archive.readBytes(placeOf(path, first(signature, "SignedValue")?.text));
+    const value = archive.readBytes(partPath(path, first(signature, "SignedValue")?.text));
     const drawing = value && stampOf(Buffer.from(value));
     for (const { attributes: annotation } of all(signature, "StampAnnot")) {
       const [x, y, width, height] = numbers(annotation.Boundary);

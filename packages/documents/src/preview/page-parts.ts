@@ -51,4 +51,4 @@ export const numbers = (text = ""): number[] =>
     .trim()
     .split(/[\s,]+/)
     .map(Number);
-export const placeOf = (from: string, to = ""): string => posix.resolve("/", posix.dirname(from), to.trim()).slice(1);
+export const partPath = (from: string, to = ""): string => posix.resolve("/", posix.dirname(from), to.trim()).slice(1);

@@ -1,17 +1,17 @@
 /** XPS, what Windows prints into a file. */
 import type { Archive } from "../office/archive";
 import { escaped, pictureAddress } from "./markup";
-import { all, first, numbers, pagesMarkup, placeOf, read, type DrawnPage, type Part } from "./page-parts";
+import { all, first, numbers, pagesMarkup, partPath, read, type DrawnPage, type Part } from "./page-parts";
 
 export function printedPagesMarkup(archive: Archive): string {
   const start = archive.entryNames.find((name) => /\.fdseq$/i.test(name)) ?? "";
   const documents = all(read(archive, start), "DocumentReference").map(({ attributes }) =>
-    placeOf(start, attributes.Source),
+    partPath(start, attributes.Source),
   );
   return pagesMarkup(
     documents.flatMap((document) =>
       all(read(archive, document), "PageContent").map(({ attributes }) =>
-        drawPage(archive, placeOf(document, attributes.Source)),
+        drawPage(archive, partPath(document, attributes.Source)),
       ),
     ),
   );
@@ -83,7 +83,7 @@ function drawPath(part: Part, archive: Archive, path: string): string {
   const brush = first(part, "ImageBrush")?.attributes;
   if (brush) {
     const source = /([^\s{}]+\.\w+)\}?$/.exec(brush.ImageSource ?? "")?.[1];
-    const bytes = archive.readBytes(placeOf(path, source));
+    const bytes = archive.readBytes(partPath(path, source));
     const address = bytes && pictureAddress(bytes);
     const [x = 0, y = 0, width = 0, height = 0] = numbers(brush.Viewport);
     const matrix = brush.Transform ? ` transform="matrix(${numbers(brush.Transform).join(" ")})"` : "";

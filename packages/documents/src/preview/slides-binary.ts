@@ -164,7 +164,7 @@ function boxesOf(drawing: Buffer, texts: readonly Text[], pictures: readonly (st
       if (entry.type === GROUP) {
         const [own] = entries(entry.content);
         const space = own && find(own.content, GROUP_SPACE)?.content;
-        const outer = own && placeOf(own.content);
+        const outer = own && boxOfShape(own.content);
         walk(entry.content, space && outer ? inGroup(boxOf(space), place(outer)) : place);
       } else if (entry.type === SHAPE && !isFirst) addShape(entry.content, place);
       else if (entry.isContainer && entry.type !== SHAPE) walk(entry.content, place);
@@ -173,7 +173,7 @@ function boxesOf(drawing: Buffer, texts: readonly Text[], pictures: readonly (st
   }
 
   function addShape(shape: Buffer, place: (inner: Box) => Box): void {
-    const own = placeOf(shape);
+    const own = boxOfShape(shape);
     if (!own) return;
     const { left, top, right, bottom } = place(own);
     const options = find(shape, SHAPE_OPTIONS);
@@ -198,7 +198,7 @@ const boxOf = (bytes: Buffer): Box => ({
   bottom: bytes.readInt32LE(12),
 });
 
-function placeOf(shape: Buffer): Box | undefined {
+function boxOfShape(shape: Buffer): Box | undefined {
   for (const { type, content } of entries(shape)) {
     if (type === CHILD_PLACE) return boxOf(content);
     if (type !== SHAPE_PLACE) continue;

@@ -94,7 +94,7 @@ export async function askWithPictures(
 function picturesIn(value: unknown): string[] {
   if (Array.isArray(value)) return value.flatMap(picturesIn);
   if (!isRecord(value)) return [];
-  return wordsInstead(value) ? [nameOf(value)] : Object.values(value).flatMap(picturesIn);
+  return wordsInstead(value) ? [fingerprintOf(value)] : Object.values(value).flatMap(picturesIn);
 }
 
 /** Undefined for a part that is no picture. */
@@ -107,7 +107,7 @@ function wordsInstead(part: Readonly<Record<string, unknown>>): object | undefin
 }
 
 /** The marks for a service's cache change from one request to the next. */
-const nameOf = ({ cache_control: _, ...picture }: Readonly<Record<string, unknown>>) =>
+const fingerprintOf = ({ cache_control: _, ...picture }: Readonly<Record<string, unknown>>) =>
   createHash("sha256").update(JSON.stringify(picture)).digest("base64");
 
 /** Without all of them where none are named. */
@@ -115,7 +115,7 @@ function withoutPictures(value: unknown, pictures?: ReadonlySet<string>): unknow
   if (Array.isArray(value)) return value.map((part) => withoutPictures(part, pictures));
   if (!isRecord(value)) return value;
   const words = wordsInstead(value);
-  if (words) return !pictures || pictures.has(nameOf(value)) ? words : value;
+  if (words) return !pictures || pictures.has(fingerprintOf(value)) ? words : value;
   const record = Object.fromEntries(
     Object.entries(value).map(([name, part]) => [name, withoutPictures(part, pictures)]),
   );

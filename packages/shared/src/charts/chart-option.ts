@@ -41,10 +41,10 @@ const PATTERNS = [
 ].map((pattern) => ({ color: "rgba(255, 255, 255, 0.4)", ...pattern }));
 
 const asShare = (part: number) => `${Number((part * 100).toPrecision(part < 0.1 ? 2 : 3))}%`;
-const nameOf = ({ label, dataKey }: ChartSeries) => label ?? dataKey;
+const seriesName = ({ label, dataKey }: ChartSeries) => label ?? dataKey;
 
 const legendNamesOf = ({ chartType, nameKey = "", series, data }: ChartSpec): string[] =>
-  chartType === "pie" ? data.map((row) => String(row[nameKey])) : series.map(nameOf);
+  chartType === "pie" ? data.map((row) => String(row[nameKey])) : series.map(seriesName);
 
 export function chartSpecToChartOption(spec: ChartSpec, theme: ChartTheme, viewState?: ViewState): EChartsOption {
   const { foreground, muted, border, background, fontFamily, palette = CHART_PALETTE } = theme;
@@ -122,7 +122,7 @@ function pieOf(
 function seriesOf(series: ChartSeries, spec: ChartSpec, { barRadius = 2, background }: ChartTheme): SeriesOption {
   const { chartType, data, xKey = "" } = spec;
   const { dataKey } = series;
-  const common = { name: nameOf(series), tooltip: { valueFormatter: formatter(series) } };
+  const common = { name: seriesName(series), tooltip: { valueFormatter: formatter(series) } };
   const symbols = {
     symbol: "circle",
     symbolSize: 9,
@@ -147,7 +147,7 @@ function pointFormOf(series: ChartSeries, { data, xKey = "", xAxisLabel = xKey }
     const names = Object.values(row).filter((value) => typeof value === "string");
     const values = [
       `${xAxisLabel}：${inDigits(row[xKey])}`,
-      `${nameOf(series)}：${formatter(series)(row[series.dataKey])}`,
+      `${seriesName(series)}：${formatter(series)(row[series.dataKey])}`,
     ];
     return [names.join(" · "), ...values].filter(Boolean).map(asMarkup).join("<br>");
   };

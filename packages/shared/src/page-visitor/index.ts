@@ -17,7 +17,7 @@ export interface PageVisitor {
   asksWhoLeaves(): boolean;
   domAction(input: DomActionInput): DomActionResult;
   /** Where the pointer meets the first element that matches. */
-  placeOf(selector: string): Place | undefined;
+  pointToPress(selector: string): Place | undefined;
   /** Marks what it finds, and answers how often that is there. */
   find(input: FindInput): number;
   /** Which of them comes next for who reads there. */

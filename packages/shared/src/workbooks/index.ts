@@ -1,4 +1,4 @@
-export { cellAt, placeOf } from "./formulas/calculator";
+export { cellAt, cellNumber } from "./formulas/calculator";
 export { columnOf, relativeFormula } from "./formulas/parse";
 export { Fault, type Value } from "./formulas/values";
 export { builtInFormat, isDateSection, sectionsOf } from "./number-formats";

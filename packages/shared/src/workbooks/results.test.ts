@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { Fault, placeOf } from ".";
+import { Fault, cellNumber } from ".";
 import { missingAnswers } from "./results";
 import { encoded } from "./xml";
 
@@ -32,7 +32,7 @@ function answersTo(cells: readonly Cell[], others: Record<string, string> = {}):
   };
   const answers = missingAnswers((name) => files[name] ?? "")?.get("xl/worksheets/sheet2.xml");
   return cells.map((_, row) => {
-    const { result, formula } = answers?.get(placeOf(row + 1, 1)) ?? { formula: "stored" };
+    const { result, formula } = answers?.get(cellNumber(row + 1, 1)) ?? { formula: "stored" };
     return result instanceof Fault ? result.message : (result ?? `=${formula}`);
   });
 }

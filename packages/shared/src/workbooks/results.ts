@@ -5,7 +5,7 @@
 import {
   cellAt,
   createCalculator,
-  placeOf,
+  cellNumber,
   type Calculator,
   type CellFormula,
   type Sheet,
@@ -40,7 +40,7 @@ export const isCalculated = (readPart: ReadPart): boolean =>
   !/<calcPr [^>]*fullCalcOnLoad="(1|true)"/.test(readPart(BOOK)) &&
   (readPart("xl/calcChain.xml") !== "" || readPart("docProps/app.xml").includes("LibreOffice"));
 
-/** The answers that a workbook lacks, by the part of their sheet and by `placeOf` their cell. Undefined when it has all. */
+/** The answers that a workbook lacks, by the part of their sheet and by `cellNumber` their cell. Undefined when it has all. */
 export function missingAnswers(readPart: ReadPart): Map<string, Map<number, Answer>> | undefined {
   const book = readPart(BOOK);
   const isForLater = !isCalculated(readPart);
@@ -141,7 +141,7 @@ function readSheet(xml: string, strings: readonly string[], isForLater: boolean)
   }
   for (const [, letters = "", number, attributes = "", content = ""] of xml.matchAll(cells)) {
     const [row, column] = [Number(number), columnOf(letters)];
-    const place = placeOf(row, column);
+    const place = cellNumber(row, column);
     sheet.rows = Math.max(sheet.rows, row);
     sheet.columns = Math.max(sheet.columns, column);
 

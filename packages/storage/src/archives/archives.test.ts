@@ -257,7 +257,7 @@ test.each([5_000, 60_000])(
 );
 
 test("names that other systems cannot have, or take for each other, get ones that lie side by side everywhere", () => {
-  const nameOf = createPortableNames();
+  const portableNameOf = createPortableNames();
   const given = {
     "w/a.md": "w/a.md",
     "w/10:30.md": "w/_10_30.md",
@@ -272,7 +272,7 @@ test("names that other systems cannot have, or take for each other, get ones tha
     "w/Fix/one": "w/Fix-2/one",
     "w/Fix/two": "w/Fix-2/two",
   };
-  expect(Object.fromEntries(Object.keys(given).map((name) => [name, nameOf(name)]))).toEqual(given);
+  expect(Object.fromEntries(Object.keys(given).map((name) => [name, portableNameOf(name)]))).toEqual(given);
 });
 
 test("an archive in which some disks could not tell two names apart is unpacked for whoever wants both", async () => {

@@ -64,7 +64,7 @@ export function createPortableNames(): (path: string) => string {
   const folders = new Map<string, string>();
   const taken = new Set<string>();
 
-  function nameOf(path: string): string {
+  function freeNameFor(path: string): string {
     const { dir, base } = posix.parse(path);
     const parent = dir && folderOf(dir);
     const { name, ext } = posix.parse(portableName(base));
@@ -77,11 +77,11 @@ export function createPortableNames(): (path: string) => string {
     }
   }
   function folderOf(path: string): string {
-    const known = folders.get(path) ?? nameOf(path);
+    const known = folders.get(path) ?? freeNameFor(path);
     folders.set(path, known);
     return known;
   }
-  return nameOf;
+  return freeNameFor;
 }
 
 /** Chinese systems have long written names in their own encoding, without saying so. */

@@ -156,7 +156,7 @@ async function readDirectory(
   if (archive.entryCount > MOST_ENTRIES) throw invalid("文件数量异常");
   const found: FoundEntry[] = [];
   const known = new Map<string, string>();
-  const nameOf = createPortableNames();
+  const portableNameOf = createPortableNames();
   const pace = createPace();
   try {
     for await (const entry of archive.eachEntry()) {
@@ -174,7 +174,7 @@ async function readDirectory(
         throw new ArchiveRefusal("duplicate", `迁移文件包含重复条目，已拒绝解压: ${name}`);
       }
       known.set(diskKeyOf(name), name);
-      found.push({ name: keepsTwins ? nameOf(name) : name, originalName: name, entry });
+      found.push({ name: keepsTwins ? portableNameOf(name) : name, originalName: name, entry });
     }
   } catch (error) {
     if (error instanceof ArchiveRefusal || signal?.aborted) throw error;

@@ -12,7 +12,7 @@ import { flushFolderSync } from "../files/durable-write";
 import { readLineBatches, type FileLine } from "../files/line-batches";
 import { createPacedReader } from "../files/paced-lines";
 import type { MessageLines } from "./message-lines";
-import { placeOf, type PlacedMessage } from "./placed-message";
+import { messageInLine, type PlacedMessage } from "./placed-message";
 import { loadStoredTree, readStoredTree, type StoredTree } from "./stored-tree";
 
 export interface MessageLog {
@@ -95,7 +95,7 @@ export function createMessageLog(path: string, lines: MessageLines): MessageLog 
         yield group.flatMap((place) => {
           const line = bytes.subarray(place.start - start, place.end - start);
           const { message } = lines.parse(line, place.parentId);
-          if (!message && placeOf({ start: place.start, bytes: line })?.id === place.id) tellLostMessages();
+          if (!message && messageInLine({ start: place.start, bytes: line })?.id === place.id) tellLostMessages();
           // Between two batches others may remove messages and write new ones in their place.
           return message?.id === place.id ? message : [];
         });
@@ -126,7 +126,7 @@ export function createMessageLog(path: string, lines: MessageLines): MessageLog 
     if (before === undefined) flushFolderSync(dirname(path));
 
     if (!known || known.stamp !== before) return;
-    const place = placeOf({ start: statSync(path).size - line.length - 1, bytes: line });
+    const place = messageInLine({ start: statSync(path).size - line.length - 1, bytes: line });
     if (!place) return;
     known.tree.hasRepeatedIds ||= known.tree.messages.has(place.id);
     known.tree.messages.set(place.id, place);
@@ -147,7 +147,7 @@ export function createMessageLog(path: string, lines: MessageLines): MessageLog 
   function rewriteWithout(ids: ReadonlySet<string>): void {
     const isAnythingLeft = ids.size < tree().messages.size;
     rewrite((line) => {
-      const id = placeOf(line)?.id ?? lines.parse(line.bytes, null).message?.id;
+      const id = messageInLine(line)?.id ?? lines.parse(line.bytes, null).message?.id;
       return isAnythingLeft && !(id && ids.has(id)) ? line.bytes : undefined;
     });
   }

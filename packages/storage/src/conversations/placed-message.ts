@@ -28,7 +28,7 @@ const HEAD = new RegExp(
 const HEAD_BYTES = 400;
 
 /** Undefined when the line does not begin as this program writes it, or was cut off. */
-export function placeOf({ start, bytes }: FileLine): PlacedMessage | undefined {
+export function messageInLine({ start, bytes }: FileLine): PlacedMessage | undefined {
   const found = HEAD.exec(bytes.toString("latin1", 0, HEAD_BYTES));
   if (!found || !isClosed(bytes)) return undefined;
   const [, id = "", parentId = null, role, createdAt] = found;

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { readLineBatches, type FileLine } from "../files/line-batches";
 import type { MessageLines } from "./message-lines";
-import { isCutOff, placeByMessage, placeOf, type PlacedMessage } from "./placed-message";
+import { isCutOff, placeByMessage, messageInLine, type PlacedMessage } from "./placed-message";
 
 /** What a log holds, without the texts. */
 export interface StoredTree {
@@ -34,7 +34,7 @@ function* readInSteps(path: string, lines: MessageLines, from: number): Generato
   let isInsideLine = from > 0;
 
   function add(line: FileLine): void {
-    let place = placeOf(line);
+    let place = messageInLine(line);
     if (!place) {
       const { message, isLegacy } = lines.parse(line.bytes, previousId);
       tree.isLegacy ||= isLegacy;

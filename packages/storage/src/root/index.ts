@@ -4,5 +4,5 @@ export { layoutOf, resolveSessionStorePaths, type ConfigLayout, type SessionStor
 export { createRootOwnership, type RootOwnership } from "./ownership";
 export { assertProjectSessionPathInside } from "./project-session-path";
 export { findProjectServerSettings, findSecretPlaces, isServerSettings } from "./credential-paths";
-export { placeOf, rootPlaces, type RootPlace } from "./places";
+export { rootPlaceOf, rootPlaces, type RootPlace } from "./places";
 export { isProcessAlive } from "../process-life";

@@ -2,7 +2,7 @@ import { relative, sep } from "node:path";
 import { handOver, refuseIn } from "../files";
 import { finishSoon } from "../work";
 import { acquireCoreExecutionLock, otherOwnerOf } from "./execution-lock";
-import { placeOf } from "./places";
+import { rootPlaceOf } from "./places";
 
 /**
  * Who works with the data of a root: one process at a time, the one that holds its execution lock. In every other one the
@@ -22,7 +22,7 @@ export function createRootOwnership(root: string): RootOwnership {
   let release: (() => void) | undefined;
   refuseIn(root, (path) => {
     if (release || !path.startsWith(root + sep)) return undefined;
-    return placeOf(relative(root, path).replaceAll(sep, "/"))?.refusal;
+    return rootPlaceOf(relative(root, path).replaceAll(sep, "/"))?.refusal;
   });
   return {
     get isOurs() {

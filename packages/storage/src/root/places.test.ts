@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { placeOf } from "./places";
+import { rootPlaceOf } from "./places";
 
 test.each([
   ["global-memory/preferences.md", "own", "全局记忆"],
@@ -15,9 +15,9 @@ test.each([
   ["agent-workspaces/default/notes", "own", "工作区文件"],
   ["agent-workspaces", "merged", "工作区"],
 ])("%s is %s: %s", (path, kind, label) => {
-  expect(placeOf(path)).toMatchObject({ kind, label });
+  expect(rootPlaceOf(path)).toMatchObject({ kind, label });
 });
 
 test.each(["somebody-else", "settings.json-of-mine", "skins.zip"])("nobody knows %s", (path) => {
-  expect(placeOf(path)).toBeUndefined();
+  expect(rootPlaceOf(path)).toBeUndefined();
 });

@@ -220,7 +220,7 @@ const besideBots = filesBesideBots("bindings|metadata|sync");
 const inboxesOfBots = filesBesideBots("inbox");
 
 /** What somebody finds at a path, given from the root and with `/`. Undefined for what no part of the program put there. */
-export function placeOf(path: string): RootPlace | undefined {
+export function rootPlaceOf(path: string): RootPlace | undefined {
   if (besideBots.test(path)) return merged("IM 接入", path);
   if (inboxesOfBots.test(path)) return machine("IM 接入", path);
   const [folder, slug, ...inWorkspace] = path.split("/");

@@ -48,7 +48,7 @@ export async function readCommandWords(line: string, cwd: string): Promise<Comma
   const words = (bare.match(WORD) ?? []).slice(0, MOST_WORDS).map(unquoted);
   let folder = cwd;
   const places = words.flatMap((word, index) => {
-    const path = placeOf(folder, word.replace(/(^|\/)[^/]*[*?{$][^]*$/, ""));
+    const path = namedPath(folder, word.replace(/(^|\/)[^/]*[*?{$][^]*$/, ""));
     if (words[index - 1] === "cd") folder = path ?? folder;
     return path ?? [];
   });
@@ -72,7 +72,7 @@ export async function readCommandWords(line: string, cwd: string): Promise<Comma
 }
 
 /** The folder itself is no place that a command names. */
-function placeOf(folder: string, word: string): string | undefined {
+function namedPath(folder: string, word: string): string | undefined {
   if (!word || word.startsWith("-")) return undefined;
   const path = resolve(folder, withDriveLetter(word.replace(/^~(?=\/|$)/, homedir()), process.platform));
   return path === folder ? undefined : path;

@@ -7,7 +7,7 @@ import type { OpenTask } from "@riziro/shared/sessions";
 import type { News } from "../../workplace/sessions";
 import { survey, type Survey } from "./survey";
 import { createTask, TIDY_UP_MS, type Task, type TaskOrder } from "./task";
-import { headingOf, nameOf, newsOfCutOff, newsOfTask } from "./task-words";
+import { headingOf, taskName, newsOfCutOff, newsOfTask } from "./task-words";
 
 interface RegistryPorts {
   scope: ProcessScope;
@@ -81,7 +81,7 @@ export function createSessionRegistry({ scope, announce, wake, noteRead, cutOff 
     if (isClosing) return;
     const listed = [
       ...cutOff,
-      ...open().map((task) => ({ id: task.id, name: nameOf(task), toolUseId: task.toolUseId })),
+      ...open().map((task) => ({ id: task.id, name: taskName(task), toolUseId: task.toolUseId })),
     ];
     if (noted === JSON.stringify(listed)) return;
     noted = JSON.stringify(listed);
@@ -184,7 +184,7 @@ export function createSessionRegistry({ scope, announce, wake, noteRead, cutOff 
           void look();
           return swept !== "survived";
         }
-        return { toolUseId, name: nameOf(task ?? command), isService: task?.isService() ?? true, end };
+        return { toolUseId, name: taskName(task ?? command), isService: task?.isService() ?? true, end };
       });
     },
 

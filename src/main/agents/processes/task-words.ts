@@ -14,7 +14,7 @@ const STATES: Record<BackgroundTaskStatus, string> = {
 };
 const LONGEST_NAME = 80;
 
-export function nameOf({ intent, command }: Pick<StartedCommand, "intent" | "command">): string {
+export function taskName({ intent, command }: Pick<StartedCommand, "intent" | "command">): string {
   const letters = [...(intent || command).trim().replace(/\s+/g, " ")];
   return letters.slice(0, LONGEST_NAME).join("") + (letters.length > LONGEST_NAME ? "…" : "");
 }
@@ -22,7 +22,7 @@ export function nameOf({ intent, command }: Pick<StartedCommand, "intent" | "com
 export const startOf = ({ id }: Task): string =>
   `${STARTED_IN_BACKGROUND}：${id}。结束时会通知你；TaskOutput 读取输出，TaskStop 停止。`;
 
-export const noticeOf = (task: Task): string => `后台任务${STATES[task.status()]}：${nameOf(task)}`;
+export const noticeOf = (task: Task): string => `后台任务${STATES[task.status()]}：${taskName(task)}`;
 
 /** For the agent that has started it. */
 export const newsOfTask = (text: string, callId: string): News => ({
@@ -34,11 +34,11 @@ export const newsOfTask = (text: string, callId: string): News => ({
 export const newsOfCutOff = ({ id, name }: OpenTask): string => `后台任务 ${id}（${name}）已不在运行：Riziro 曾经退出`;
 
 export const leftWithSource = (task: Task): string =>
-  `后台任务 ${task.id}（${nameOf(task)}）属于分叉前的会话：它结束时只通知那里，这里不能读取或停止它`;
+  `后台任务 ${task.id}（${taskName(task)}）属于分叉前的会话：它结束时只通知那里，这里不能读取或停止它`;
 
 export function headingOf(task: Task): string {
   const { summary } = task.read(1);
-  return `后台任务 ${task.id}（${nameOf(task)}）${STATES[task.status()]}${summary ? `：${summary}` : ""}`;
+  return `后台任务 ${task.id}（${taskName(task)}）${STATES[task.status()]}${summary ? `：${summary}` : ""}`;
 }
 
 export function reportOf(task: Task, most: number): string {

@@ -13,21 +13,23 @@ const begun = (words: string): DraftChange => ["r", { sessionId: "s", answer: {}
 
 function keep(kept: Partial<Record<DraftKind, DraftChange[]>>, stored: string[] = []) {
   const places = new Map(Object.entries(kept).map(([kind, changes]) => [kind, new Map(changes)]));
-  const placeOf = (kind: DraftKind) => {
+  const draftsOf = (kind: DraftKind) => {
     if (!places.has(kind)) places.set(kind, new Map());
     return places.get(kind)!;
   };
   const returned = createReturnedWords({
     drafts: {
-      readAll: async (kind) => [...placeOf(kind)],
-      read: async (kind, key) => placeOf(kind).get(key) ?? null,
+      readAll: async (kind) => [...draftsOf(kind)],
+      read: async (kind, key) => draftsOf(kind).get(key) ?? null,
       write: async (kind, changes) =>
-        changes.forEach(([key, value]) => (value === null ? placeOf(kind).delete(key) : placeOf(kind).set(key, value))),
+        changes.forEach(([key, value]) =>
+          value === null ? draftsOf(kind).delete(key) : draftsOf(kind).set(key, value),
+        ),
     },
     isStored: async (_, id) => stored.includes(id),
     changed: () => {},
   });
-  return { returned, left: (kind: DraftKind) => [...placeOf(kind).values()] };
+  return { returned, left: (kind: DraftKind) => [...draftsOf(kind).values()] };
 }
 
 test("after a sudden end what no agent has got is in the draft, before what was written since, and nothing twice", async () => {

@@ -1,7 +1,7 @@
 /** The plain files of a workspace that travel, with their names in a package. Both ways read this list. */
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
-import { placeOf } from "@riziro/storage/root";
+import { rootPlaceOf } from "@riziro/storage/root";
 import type { WorkspaceStorage } from "@riziro/storage/workspaces";
 
 interface WorkspacePart {
@@ -20,7 +20,7 @@ export function workspaceParts(storage: WorkspaceStorage, slug: string, names: r
     path: join(configDir, ...path),
   });
   const others = names.filter(
-    (name) => !named.has(name) && placeOf(`agent-workspaces/${slug}/${name}`)?.kind === "own",
+    (name) => !named.has(name) && rootPlaceOf(`agent-workspaces/${slug}/${name}`)?.kind === "own",
   );
   return [
     { ...part("工作区文件", "workspace-files"), path: join(runtimeDir, "workspace-files") },

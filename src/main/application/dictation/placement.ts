@@ -28,7 +28,7 @@ const areaOf = ({ x, y, width }: Rectangle, areas: readonly Rectangle[]) =>
   nearest(areas, { x: x + width / 2, y: y + HEADER });
 
 /** Where a window stands, so that it finds its place again on a display of another size. */
-export function placeOf(window: Rectangle, areas: readonly Rectangle[]): Place | undefined {
+export function windowPlaceOf(window: Rectangle, areas: readonly Rectangle[]): Place | undefined {
   const area = areaOf(window, areas);
   if (!area) return undefined;
   const [across, down] = [area.width - window.width, area.height - window.height];

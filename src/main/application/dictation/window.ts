@@ -1,6 +1,6 @@
 import type { DesktopRuntime, DesktopWindow, Rectangle } from "@riziro/desktop";
 import type { VoiceDictationSettings } from "@riziro/shared/settings";
-import { insideOf, placeIn, placeOf, WIDTH } from "./placement";
+import { insideOf, placeIn, windowPlaceOf, WIDTH } from "./placement";
 
 const LEAST_HEIGHT = 80;
 const MOST_HEIGHT = 540;
@@ -65,7 +65,7 @@ export function createDictationWindow(ports: DictationWindowPorts) {
       if (isMoved) {
         await window.setBounds({ height });
         at = { ...window.state.normalBounds, height };
-        const place = placeOf(at, areas);
+        const place = windowPlaceOf(at, areas);
         if (place) ports.savePlace(place);
       } else {
         const { y } = at;

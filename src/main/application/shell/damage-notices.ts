@@ -2,7 +2,7 @@ import { statSync } from "node:fs";
 import { relative, sep } from "node:path";
 import type { DesktopRuntime } from "@riziro/desktop";
 import { createJsonDocument, followDamage, type Damage } from "@riziro/storage/files";
-import { placeOf, type ConfigLayout } from "@riziro/storage/root";
+import { rootPlaceOf, type ConfigLayout } from "@riziro/storage/root";
 
 interface DamageNoticesPorts {
   dialogs: Pick<DesktopRuntime["dialogs"], "showMessage">;
@@ -27,7 +27,7 @@ export function tellPersonOfDamage({ dialogs, layout }: DamageNoticesPorts): () 
   let waiting: Damage[] = [];
   let timer: NodeJS.Timeout | undefined;
 
-  const placeAt = (path: string) => placeOf(relative(layout.configDir, path).split(sep).join("/"));
+  const placeAt = (path: string) => rootPlaceOf(relative(layout.configDir, path).split(sep).join("/"));
 
   function toldBefore(): readonly string[] {
     try {

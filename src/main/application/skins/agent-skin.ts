@@ -15,7 +15,7 @@ export interface LocalPicture {
 
 interface AgentSkinPorts {
   installer: SkinInstaller;
-  placeOf(id: string): string;
+  skinFolder(id: string): string;
   /** Fails, in words for the model, for what the session may not read or what is no picture. */
   readPicture(path: string): Promise<LocalPicture>;
   /** Every window learns of the new skin, and wears it when `apply` is set. */
@@ -51,7 +51,7 @@ const input = z.object({
 });
 type SkinInput = z.output<typeof input>;
 
-export function createSkinTool({ installer, placeOf, readPicture, announce }: AgentSkinPorts): AgentTool {
+export function createSkinTool({ installer, skinFolder, readPicture, announce }: AgentSkinPorts): AgentTool {
   return defineAgentTool({
     server: "agent-skin",
     name: "create_skin",
@@ -82,7 +82,7 @@ export function createSkinTool({ installer, placeOf, readPicture, announce }: Ag
       const { skin } = installed;
       const applied = wanted.apply !== false;
       announce(skin, applied);
-      const installedPath = placeOf(id);
+      const installedPath = skinFolder(id);
       const done = applied
         ? { done: "已创建、安装并应用皮肤", refreshed: "皮肤库和所有窗口已刷新" }
         : { done: "已创建并安装皮肤", refreshed: "皮肤库已刷新" };

@@ -57,7 +57,7 @@ export function createSkins({ desktop, currentTheme, chooseTheme, ...directories
       createSkinTool({
         installer,
         readPicture,
-        placeOf: (id) => join(userDirectory, id),
+        skinFolder: (id) => join(userDirectory, id),
         announce(skin, apply) {
           messages.sendToAll("skins:changed", {});
           if (apply) chooseTheme({ themeMode: "special", themeStyle: skin.id });

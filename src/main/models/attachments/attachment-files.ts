@@ -42,7 +42,7 @@ const smallerOne = (localPath: string) => localPath.replace(/\.[^./]*$/, ".for-m
 
 export function createAttachmentFiles(root: string): AttachmentFiles {
   /** No attachment is a link or lies behind one, not even one to another conversation's. */
-  function placeOf(localPath: string): string {
+  function pathOfAttachment(localPath: string): string {
     conversationOf(localPath);
     if (!existsSync(root)) return join(root, localPath);
     try {
@@ -55,13 +55,13 @@ export function createAttachmentFiles(root: string): AttachmentFiles {
   }
 
   function sizeOf(localPath: string): number | undefined {
-    const status = lstatSync(placeOf(localPath), { throwIfNoEntry: false });
+    const status = lstatSync(pathOfAttachment(localPath), { throwIfNoEntry: false });
     return status?.isFile() ? status.size : undefined;
   }
 
   function find(localPath: string): string {
     if (sizeOf(localPath) === undefined) throw missingFile(localPath);
-    return placeOf(localPath);
+    return pathOfAttachment(localPath);
   }
 
   return {
@@ -71,8 +71,8 @@ export function createAttachmentFiles(root: string): AttachmentFiles {
       const extension = extname(filename);
       const localPath = `${conversationId}/${id}${/^\.[\w+-]{1,20}$/.test(extension) ? extension : ".bin"}`;
       ensureFolder(root);
-      if (forModels) await atomicWriteFile(placeOf(smallerOne(localPath)), forModels);
-      await atomicWriteFile(placeOf(localPath), bytes);
+      if (forModels) await atomicWriteFile(pathOfAttachment(smallerOne(localPath)), forModels);
+      await atomicWriteFile(pathOfAttachment(localPath), bytes);
       console.info(`[附件服务] 已保存附件: ${filename} → ${localPath} (${bytes.length} 字节)`);
       return { id, filename, mediaType, localPath, size: bytes.length };
     },
@@ -80,7 +80,7 @@ export function createAttachmentFiles(root: string): AttachmentFiles {
     findForModels: (localPath) => find(sizeOf(smallerOne(localPath)) ? smallerOne(localPath) : localPath),
     sizeOf,
     remove(localPath) {
-      for (const path of [smallerOne(localPath), localPath]) rmSync(placeOf(path), { force: true });
+      for (const path of [smallerOne(localPath), localPath]) rmSync(pathOfAttachment(path), { force: true });
     },
     removeConversation(conversationId) {
       try {

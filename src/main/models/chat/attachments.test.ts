@@ -35,7 +35,7 @@ function fileAt(...names: string[]): string {
   writeFileSync(path, names.join());
   return path;
 }
-const placeOf = ({ localPath }: ChatAttachment) => join(chat.layout.attachmentsDir, localPath);
+const storedPath = ({ localPath }: ChatAttachment) => join(chat.layout.attachmentsDir, localPath);
 const send = (attachments: unknown[]) =>
   chat.page.call("chat:send-message", {
     conversationId: id,
@@ -89,7 +89,7 @@ test.skipIf(!knowsLinks)("no path leads to a file that is no attachment", async 
     for (const use of uses) await expect(chat.page.call(`chat:${use}`, localPath)).rejects.toThrow("不在安全目录内");
     await expect(send([{ ...own, localPath }])).rejects.toThrow("不在安全目录内");
   }
-  expect([secret, placeOf(own)].every(existsSync)).toBe(true);
+  expect([secret, storedPath(own)].every(existsSync)).toBe(true);
 });
 
 test("a question names files of its own conversation, and an edit may keep one that is lost", async () => {
@@ -100,14 +100,14 @@ test("a question names files of its own conversation, and an edit may keep one t
     chat.page.call("chat:fork-branch-at", id, question.id, { role: "user", content: "改", ...changes });
 
   for (const { localPath } of [sent, unsent]) await chat.page.call("chat:delete-attachment", localPath);
-  expect([sent, unsent].map(placeOf).map(existsSync)).toEqual([true, false]);
+  expect([sent, unsent].map(storedPath).map(existsSync)).toEqual([true, false]);
   await expect(send([unsent])).rejects.toThrow("附件「c.txt」数据已丢失，请重新添加后再发送");
   await expect(send([null])).rejects.toThrow("附件信息不完整");
   await expect(send([foreign])).rejects.toThrow("不在安全目录内");
   await expect(edit({ attachments: [foreign] })).rejects.toThrow("不在安全目录内");
   for (const changes of [{ role: "system" }, { content: 1 }]) await expect(edit(changes)).rejects.toThrow("不完整");
   await expect(edit({ content: " " })).rejects.toThrow("消息不能为空");
-  rmSync(placeOf(sent));
+  rmSync(storedPath(sent));
   expect((await edit({ attachments: [{ ...sent, more: 1 }] })).attachments).toEqual([sent]);
 });
 
@@ -172,7 +172,7 @@ test("the welcome conversation greets and holds the tutorial; under a Core there
     model: "Riziro",
     attachments: [{ filename: "Riziro 使用教程.md" }],
   });
-  expect(readFileSync(placeOf(greeting!.attachments![0]!), "utf8")).toBe(
+  expect(readFileSync(storedPath(greeting!.attachments![0]!), "utf8")).toBe(
     await chat.page.call("chat:get-tutorial-content"),
   );
 

@@ -37,12 +37,12 @@ export async function askManagedRoute(
   session: AccountSession,
   { isEdit, idempotencyKey, signal, body, contentType }: ManagedOrder,
 ): Promise<ServiceAnswer> {
-  const placeOf = ({ baseUrl }: AccountSession) => `${baseUrl.replace(/\/+$/, "")}/v1/proxy/images`;
+  const imagesAddress = ({ baseUrl }: AccountSession) => `${baseUrl.replace(/\/+$/, "")}/v1/proxy/images`;
   const authorization = ({ bearer }: AccountSession) => ({ authorization: `Bearer ${bearer}` });
 
   async function recovered(session: AccountSession): Promise<ServiceAnswer | undefined> {
     const operation = [isEdit ? "edit" : "generation", idempotencyKey].map(encodeURIComponent).join("/");
-    const url = `${placeOf(session)}/operations/by-idempotency/${operation}`;
+    const url = `${imagesAddress(session)}/operations/by-idempotency/${operation}`;
     for (const delay of delaysMs) {
       await wait(delay, undefined, { signal });
       const answer = await ask({ url, headers: authorization(session), signal });
@@ -54,7 +54,7 @@ export async function askManagedRoute(
 
   async function order(session: AccountSession): Promise<ServiceAnswer> {
     const answer = await ask({
-      url: `${placeOf(session)}/${isEdit ? "edits" : "generations"}`,
+      url: `${imagesAddress(session)}/${isEdit ? "edits" : "generations"}`,
       method: "POST",
       headers: { ...authorization(session), "idempotency-key": idempotencyKey, "content-type": contentType },
       body,

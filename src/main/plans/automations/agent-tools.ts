@@ -132,7 +132,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
     if (!automation) throw new Error(`定时任务不存在: ${id}`);
     return automation;
   }
-  const nameOf = ({ id }: Readonly<Record<string, unknown>>) => {
+  const quotedNameOf = ({ id }: Readonly<Record<string, unknown>>) => {
     const { name } = service.getAutomation(String(id ?? currentAutomationId)) ?? {};
     return name && `「${name}」`;
   };
@@ -230,7 +230,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
     defineAgentTool({
       server,
       name: "update_automation",
-      subjectOf: nameOf,
+      subjectOf: quotedNameOf,
       effect: "schedules",
       description:
         "修改 Riziro 定时任务，包括名称、执行提示词、频率和启用状态。定时任务自动执行中可以省略 id 来修改当前任务。",
@@ -261,7 +261,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
     defineAgentTool({
       server,
       name: "delete_automation",
-      subjectOf: nameOf,
+      subjectOf: quotedNameOf,
       effect: "deletes",
       description: "删除 Riziro 定时任务。只在用户明确要求删除，或任务已经长期无价值且用户确认后使用。",
       input: () => z.object({ id: text }),
@@ -274,7 +274,7 @@ export function createAutomationTools(ports: AutomationToolPorts): AgentTool[] {
     defineAgentTool({
       server,
       name: "run_automation_now",
-      subjectOf: nameOf,
+      subjectOf: quotedNameOf,
       effect: "schedules",
       description:
         "立即运行 Riziro 定时任务。用于用户要求马上验证，或修改任务后需要试跑一次。定时任务自动执行中不要调用自己触发重入。",

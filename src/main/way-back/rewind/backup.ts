@@ -37,14 +37,14 @@ const fieldsOf = (record: SessionPatch, fields: readonly (keyof SessionPatch)[])
 const NO_RUNTIME_MEMORY = fieldsOf({}, RUNTIME_FIELDS);
 
 const touched = (files: readonly RewindPlanItem[] = []) => files.filter(({ action }) => action !== "keep");
-const placeOf = ({ path, relativePath }: RewindPlanItem): FilePlace => ({
+const filePlaceOf = ({ path, relativePath }: RewindPlanItem): FilePlace => ({
   rootPath: path.slice(0, -relativePath.length),
   relativePath,
 });
 function touchedPlaces(files: readonly RewindPlanItem[] = []): FilePlace[] {
   const namesakes = Map.groupBy(files, ({ path }) => anySpelling(path));
   return touched(files).map((item) => ({
-    ...placeOf(item),
+    ...filePlaceOf(item),
     ...(namesakes.get(anySpelling(item.path))!.length > 1 && { hasNamesake: true }),
   }));
 }
@@ -106,7 +106,7 @@ export function withAfterRevisions({ metadata }: Recovery, done: readonly Rewind
   const saved = new Map(metadata.fileActions?.map((action) => [keyOf(action), action]));
   const actions: RewindFileAction[] = [];
   for (const item of touched(done)) {
-    const action = saved.get(keyOf(placeOf(item)));
+    const action = saved.get(keyOf(filePlaceOf(item)));
     // Somebody may have written to it after it was saved, and an undo would drop that.
     if (!action || revisionText(action.before) !== item.currentRevision) return undefined;
     actions.push({ ...action, afterRevision: item.afterRevision! });

@@ -16,7 +16,7 @@ export function createMessageFiles(paths: SessionStorePaths, { index, logFiles, 
   /** Trouble with the list must not send a running turn's messages to another place, nor must a deletion. */
   const lastPlaces = new Map<string, SessionPlace>();
 
-  function placeOf(id: string): SessionPlace {
+  function sessionPlaceOf(id: string): SessionPlace {
     try {
       const session = index.get(id);
       if (session) {
@@ -29,8 +29,8 @@ export function createMessageFiles(paths: SessionStorePaths, { index, logFiles, 
     return lastPlaces.get(id) ?? { id };
   }
 
-  const messagePath = (id: string) => logFiles.logOf(placeOf(id));
-  const blobsOf = (id: string) => logFiles.blobsOf(placeOf(id));
+  const messagePath = (id: string) => logFiles.logOf(sessionPlaceOf(id));
+  const blobsOf = (id: string) => logFiles.blobsOf(sessionPlaceOf(id));
 
   /** A text is named by its content, so any store that has it will do; a page asks without naming the session. */
   async function readAnywhere(sessionId: string, hash: string): Promise<string | undefined> {

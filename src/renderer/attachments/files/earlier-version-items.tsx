@@ -4,7 +4,7 @@ import { Download, History } from "lucide-react";
 import { aloud } from "../../lib/aloud";
 import { desktopAPI } from "../../lib/desktop-api";
 import { notePlace } from "../../lib/hands";
-import { nameOf } from "../../lib/paths";
+import { legibleName } from "../../lib/paths";
 import { useOpenFilePreview } from "../../state";
 import { MenuItem } from "../../ui/menu";
 import { saveHere } from "./file-commands";
@@ -13,7 +13,7 @@ export function EarlierVersionItems({ label, ...wanted }: EarlierFileRequest & {
   const { sessionId, path } = wanted;
   const openPreview = useOpenFilePreview();
   const withCopy = (deed: (copy: string) => unknown) =>
-    void aloud(`没有取得“${nameOf(path)}”的${label}`, desktopAPI.getEarlierFile(wanted).then(deed));
+    void aloud(`没有取得“${legibleName(path)}”的${label}`, desktopAPI.getEarlierFile(wanted).then(deed));
   return (
     <>
       <MenuItem

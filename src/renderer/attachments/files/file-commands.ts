@@ -2,16 +2,16 @@
 import type { FileAccess } from "@riziro/shared/messages";
 import { aloud } from "../../lib/aloud";
 import { desktopAPI } from "../../lib/desktop-api";
-import { nameOf, parentOf } from "../../lib/paths";
+import { legibleName, parentOf } from "../../lib/paths";
 import { toast } from "../../lib/toast";
 import { openFileInBrowser, type FilePreviewRequest, type Store } from "../../state";
 
 /** In the application that the system has for it, or in the named editor. */
 export async function openOutside(path: string, access: FileAccess, editor?: string): Promise<void> {
   await aloud(
-    `无法打开“${nameOf(path)}”`,
+    `无法打开“${legibleName(path)}”`,
     desktopAPI.systemOpenFile(path, editor, access).then((outcome) => {
-      if (outcome === "revealed") toast.info(`“${nameOf(path)}”打开就会运行，所以只在文件夹中显示`);
+      if (outcome === "revealed") toast.info(`“${legibleName(path)}”打开就会运行，所以只在文件夹中显示`);
     }),
   );
 }
@@ -22,8 +22,8 @@ export const showInFolder = (path: string, access: FileAccess) =>
 /** For what lies with a Core, which has no folder here. */
 export async function saveHere(path: string, access: FileAccess): Promise<void> {
   await aloud(
-    `“${nameOf(path)}”没有保存`,
-    desktopAPI.saveFileCopy(path, access).then((isSaved) => isSaved && toast.success(`已保存“${nameOf(path)}”`)),
+    `“${legibleName(path)}”没有保存`,
+    desktopAPI.saveFileCopy(path, access).then((isSaved) => isSaved && toast.success(`已保存“${legibleName(path)}”`)),
   );
 }
 
@@ -35,7 +35,7 @@ export const openInOwnWindow = (sessionId: string, request: FilePreviewRequest) 
 
 /** In a page of its session's browser. */
 export const openInBrowser = (store: Store, sessionId: string, path: string, options?: { isOnline: true }) =>
-  aloud(`没能在浏览器中打开“${nameOf(path)}”`, openFileInBrowser(store, sessionId, path, options));
+  aloud(`没能在浏览器中打开“${legibleName(path)}”`, openFileInBrowser(store, sessionId, path, options));
 
 export async function copyPath(path: string): Promise<void> {
   try {

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, type ReactNode } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
-import { nameOf } from "../../lib/paths";
+import { legibleName } from "../../lib/paths";
 import { useHostData } from "../../lib/use-host-data";
 import { useFilesVersion } from "../../state/files/files-version";
 import { TooComplexPicture, useIsTooComplex } from "../complex-drawings";
@@ -31,6 +31,6 @@ export function LocalPicture({ sessionId, path, name, fallback }: LocalPicturePr
   if (!value) return isLoading ? null : fallback;
   if (isTooComplex !== false) return isTooComplex && <TooComplexPicture name={name} />;
   const { url, resolvedPath: localPath } = value;
-  const save = () => void savePicture({ localPath, filename: nameOf(localPath), mediaType: "" }, url, sessionId);
+  const save = () => void savePicture({ localPath, filename: legibleName(localPath), mediaType: "" }, url, sessionId);
   return <Picture address={url} name={name} className="max-h-105 min-h-6 min-w-6 object-scale-down" onSave={save} />;
 }

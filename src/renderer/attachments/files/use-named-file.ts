@@ -2,7 +2,7 @@ import type { FileAccess } from "@riziro/shared/messages";
 import { useState } from "react";
 import { legiblePath } from "../../lib/display-path";
 import { notePlace } from "../../lib/hands";
-import { nameOf } from "../../lib/paths";
+import { legibleName } from "../../lib/paths";
 import { toast } from "../../lib/toast";
 import { useAction } from "../../lib/use-action";
 import { useOpenFilePreview, type FilePreviewRequest } from "../../state";
@@ -40,7 +40,7 @@ export function useNamedFile({ sessionId, path, line, isEdited, isReadOnly, isGo
   const find = useFindFile(access);
   const openPreview = useOpenFilePreview();
   const [fullPath, setFullPath] = useState<string | null>();
-  const name = nameOf(path);
+  const name = legibleName(path);
   const withFile = useAction(`不能打开“${name}”`, async (deed: (found: string) => Promise<unknown>) => {
     const found = await find(path);
     if (!found) toast.error(`未找到文件：${name}`);

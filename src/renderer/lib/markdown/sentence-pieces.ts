@@ -27,7 +27,7 @@ const anyHeld = /[\uE000-\uE502]/;
 const [heldBar, heldBlank] = ["\uE501", "\uE502"];
 const mostPieces = 0x100 * 0x400;
 const signsOf = (place: number) => String.fromCharCode(0xe000 + (place >> 10), 0xe100 + (place & 0x3ff));
-const placeOf = (sign: string) => ((sign.charCodeAt(0) - 0xe000) << 10) + (sign.charCodeAt(1) - 0xe100);
+const pieceNumber = (sign: string) => ((sign.charCodeAt(0) - 0xe000) << 10) + (sign.charCodeAt(1) - 0xe100);
 
 /**
  * Formulas, and addresses in the middle of a Chinese sentence. The parser knows the former only with dollars, and ends the
@@ -92,7 +92,7 @@ function putBack(tree: Root, text: string, pieces: readonly Piece[]): void {
       .replaceAll(heldBar, "|")
       .replaceAll(heldBlank, " ")
       .replace(held, (signs) => {
-        const piece = pieces[placeOf(signs)];
+        const piece = pieces[pieceNumber(signs)];
         return piece ? text.slice(piece.start, piece.end) : signs;
       });
   const lineStarts = [0];
@@ -115,7 +115,7 @@ function putBack(tree: Root, text: string, pieces: readonly Piece[]): void {
     let last = 0;
     let start = node.position?.start.offset;
     for (const { 0: signs, index } of node.value.matchAll(held)) {
-      const piece = pieces[placeOf(signs)];
+      const piece = pieces[pieceNumber(signs)];
       if (!piece) continue;
       const value = restored(node.value.slice(last, index));
       if (value) found.push({ type: "text", value, ...(start !== undefined && between(start, piece.start)) });

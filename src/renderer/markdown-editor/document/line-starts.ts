@@ -7,7 +7,7 @@ export type LineStarts = (line: number) => number;
 interface OwnText {
   text: string;
   /** Where a place of the whole text is in this one. */
-  placeOf(point: { line: number; offset: number }): number;
+  offsetOf(point: { line: number; offset: number }): number;
 }
 
 export function createLines(text: string) {
@@ -35,7 +35,7 @@ export function createLines(text: string) {
   };
 
   return {
-    starts: ((line) => starts[line - 1] ?? text.length) satisfies LineStarts as LineStarts,
+    starts: ((line) => starts[line - 1] ?? text.length) satisfies LineStarts,
     endOf,
 
     /** The starts of an item's own lines, and of those of what it holds. */
@@ -79,7 +79,7 @@ export function createLines(text: string) {
       }
       return {
         text: own,
-        placeOf: ({ line, offset }) =>
+        offsetOf: ({ line, offset }) =>
           line === first.line ? offset - start : lineStarts[line - first.line]! + Math.max(0, offset - around(line)),
       };
     },

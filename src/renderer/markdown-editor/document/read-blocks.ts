@@ -100,13 +100,13 @@ export function createReader(text: string, schema: Schema, all: readonly RootCon
     start = lines.startOf(node, own),
     read = (child: Nodes) => block(child, inner),
   ): Node {
-    const { text: ownText, placeOf } = lines.ownText(node, own, start);
+    const { text: ownText, offsetOf } = lines.ownText(node, own, start);
     const children = node.children as Nodes[];
     const made = schema.node(name, attributes, children.length > 0 ? children.map(read) : [schema.node("paragraph")]);
     const places = children.flatMap((child) => {
       const { line } = child.position!.start;
       const offset = child.type === "listItem" ? child.position!.start.offset! : lines.startOf(child, inner);
-      return [placeOf({ line, offset }), placeOf(child.position!.end as { line: number; offset: number })];
+      return [offsetOf({ line, offset }), offsetOf(child.position!.end as { line: number; offset: number })];
     });
     sources.set(made, { text: ownText, places: places.length > 0 ? places : [ownText.length, ownText.length] });
     return made;

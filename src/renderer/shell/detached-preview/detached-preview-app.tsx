@@ -2,7 +2,7 @@ import type { DetachedPreviewData } from "@riziro/shared/messages";
 import { useStore } from "jotai";
 import { useEffect, useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
-import { nameOf } from "../../lib/paths";
+import { legibleName } from "../../lib/paths";
 import { detachedPreviewsAtom, type Store } from "../../state";
 import { followDrafts } from "../../state/previews/text-drafts";
 import { StatusNotice } from "../../ui/status-notice";
@@ -40,7 +40,7 @@ async function load(store: Store): Promise<string> {
     throw new Error("加载预览数据失败");
   });
   if (!data) throw new Error("预览数据已失效");
-  document.title = data.title || nameOf(data.filePath);
+  document.title = data.title || legibleName(data.filePath);
   store.set(detachedPreviewsAtom, [previewStateOf(data)]);
   return data.sessionId;
 }

@@ -3,7 +3,7 @@ import { ArrowLeft, RefreshCw } from "lucide-react";
 import { useEffect, useState } from "react";
 import { legiblePath } from "../../lib/display-path";
 import { FilePlaceButton } from "../../attachments";
-import { nameOf } from "../../lib/paths";
+import { legibleName } from "../../lib/paths";
 import { detachedPreviewsAtom, sessionFileRefreshCountersAtom } from "../../state";
 import { IconButton } from "../../ui/icon-button";
 import { PathText } from "../../ui/path-text";
@@ -22,7 +22,7 @@ export function DetachedPreview({ sessionId }: { sessionId: string }) {
   const state = shown!.at(-1)!;
   const access = usePreviewAccess(sessionId, state);
   const filePath = getPreviewFilePath(state);
-  const name = nameOf(filePath);
+  const name = legibleName(filePath);
   useEffect(() => void (document.title = name), [name]);
 
   const refresh = () =>

@@ -88,14 +88,14 @@ export function createMicrophone(): Microphone {
   };
 }
 
-const nameOf = (error: unknown) => (error instanceof Error ? error.name : "");
+const errorName = (error: unknown) => (error instanceof Error ? error.name : "");
 /** Browsers have two names for a wish that no microphone fulfils. */
 const isTooMuch = (error: unknown) =>
-  ["OverconstrainedError", "ConstraintNotSatisfiedError"].includes(nameOf(error)) ||
+  ["OverconstrainedError", "ConstraintNotSatisfiedError"].includes(errorName(error)) ||
   (typeof error === "object" && error !== null && "constraint" in error);
 
 function sentenceOf(error: unknown): string {
-  switch (nameOf(error)) {
+  switch (errorName(error)) {
     case "NotFoundError":
       return "没有找到麦克风，请连接麦克风后再试";
     case "NotAllowedError":

@@ -174,10 +174,10 @@ export function useMigrationImport() {
 
 function choicesFor({ manifest, pathCheckResults, workspaces = [] }: BackupImportPreview) {
   // What somebody else had attached is nothing that the person has chosen.
-  const placeOf = ({ path, exists, suggested = path }: (typeof pathCheckResults)[number]) =>
+  const usualMapping = ({ path, exists, suggested = path }: (typeof pathCheckResults)[number]) =>
     exists && manifest.mode === "personal" ? suggested : null;
   return {
-    pathMappings: Object.fromEntries(pathCheckResults.map((one) => [one.path, placeOf(one)])) as PathMappings,
+    pathMappings: Object.fromEntries(pathCheckResults.map((one) => [one.path, usualMapping(one)])) as PathMappings,
     workspaceMappings: workspaces.map(
       ({ workspaceSlug, existsLocally, localWorkspaceId, freeName }): WorkspaceMapping => ({
         sourceSlug: workspaceSlug,

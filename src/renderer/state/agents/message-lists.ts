@@ -45,14 +45,14 @@ export function historyOf({ messages, startIndex, total, hasMore }: SDKMessagePa
  */
 export function withNewest(held: AgentHistory, page: SDKMessagePage): AgentHistory | null {
   const places = new Map(held.messages.map((message, place) => [stableMessageId(message), place]));
-  const placeOf = (message: SDKMessage) => places.get(stableMessageId(message));
-  const meeting = page.messages.findIndex((message) => placeOf(message) !== undefined);
+  const heldIndexOf = (message: SDKMessage) => places.get(stableMessageId(message));
+  const meeting = page.messages.findIndex((message) => heldIndexOf(message) !== undefined);
   if (meeting < 0 && page.startIndex <= held.startIndex) return historyOf(page);
   if (meeting < 0 && page.startIndex !== held.total) return null;
 
-  const before = meeting < 0 ? held.messages : held.messages.slice(0, placeOf(page.messages[meeting]!));
+  const before = meeting < 0 ? held.messages : held.messages.slice(0, heldIndexOf(page.messages[meeting]!));
   const newest = page.startIndex < held.startIndex ? page.messages.slice(meeting) : page.messages;
-  const messages = [...before, ...newest.map((message) => held.messages[placeOf(message) ?? -1] ?? message)];
+  const messages = [...before, ...newest.map((message) => held.messages[heldIndexOf(message) ?? -1] ?? message)];
   const isSame = messages.length === held.messages.length && messages.every((each, at) => each === held.messages[at]);
   return isSame && page.total === held.total ? held : { ...held, messages, total: page.total };
 }

@@ -19,16 +19,17 @@ export async function moveMentions(store: Store, move: PathMove): Promise<void> 
 }
 
 function withMove(draft: string, cwd: string, move: PathMove): string {
-  function placeOf(path: string): string {
+  function pathAfterMove(path: string): string {
     const before = joinPath(cwd, path);
     const now = afterMove(move, before);
     if (now === before) return path;
     return (before !== path && pathBelow(cwd, now)) || now;
   }
   function moved(chip: Chip): Chip {
-    if ("quote" in chip) return chip.quote.path ? { quote: { ...chip.quote, path: placeOf(chip.quote.path) } } : chip;
+    if ("quote" in chip)
+      return chip.quote.path ? { quote: { ...chip.quote, path: pathAfterMove(chip.quote.path) } } : chip;
     const { kind, id } = chip.mention;
-    return kind === "file" ? { mention: { kind, id: placeOf(id) } } : chip;
+    return kind === "file" ? { mention: { kind, id: pathAfterMove(id) } } : chip;
   }
   return draftPieces(draft)
     .map((piece) => (typeof piece === "string" ? piece : chipText(moved(piece))))

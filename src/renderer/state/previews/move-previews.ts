@@ -1,5 +1,5 @@
 import { atom } from "jotai";
-import { afterMove, nameOf, type PathMove } from "../../lib/paths";
+import { afterMove, legibleName, type PathMove } from "../../lib/paths";
 import type { Store } from "../core-target/core-target-atoms";
 import { closeTabsOf } from "../sessions/close-tabs-of";
 import { activeTabIdAtom, tabMruAtom, tabsAtom } from "../tabs/tab-atoms";
@@ -33,7 +33,7 @@ const moveTabAtom = atom(null, (_, set, { id, nextId }: { id: string; nextId: st
     tabs.map((tab) => {
       if (tab.id !== id) return tab;
       const filePath = afterMove(move, tab.filePath!);
-      return { ...tab, id: nextId, filePath, title: nameOf(filePath) };
+      return { ...tab, id: nextId, filePath, title: legibleName(filePath) };
     }),
   );
   set(activeTabIdAtom, idNow);

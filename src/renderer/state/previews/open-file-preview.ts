@@ -2,7 +2,7 @@ import { useStore } from "jotai";
 import { useCallback } from "react";
 import { flushSync } from "react-dom";
 import { isStillAt, type NotedPlace } from "../../lib/hands";
-import { nameOf } from "../../lib/paths";
+import { legibleName } from "../../lib/paths";
 import { toast } from "../../lib/toast";
 import type { Store } from "../core-target/core-target-atoms";
 import { focusTabView, isEditable } from "../keys";
@@ -62,7 +62,7 @@ export function openFilePreview(
     const before = states.get(tabId);
     return !isAwaited && before && isAwaitedByAgent(before) ? states : new Map(states).set(tabId, record);
   });
-  const title = nameOf(record.filePath);
+  const title = legibleName(record.filePath);
   const workSurface = isAwaited || isPaired ? "main" : "right";
   const opened = { type: "preview", sessionId, title, filePath: record.filePath, workSurface } as const;
   store.set(tabsAtom, (tabs) => openTab(tabs, opened).tabs);

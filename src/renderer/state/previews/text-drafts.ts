@@ -4,7 +4,7 @@
  */
 import { parseCoreSessionId } from "@riziro/shared/core-target";
 import { useSyncExternalStore } from "react";
-import { afterMove, nameOf, pathBelow, withSystemSlashes, type PathMove } from "../../lib/paths";
+import { afterMove, legibleName, pathBelow, withSystemSlashes, type PathMove } from "../../lib/paths";
 import { toast } from "../../lib/toast";
 import { openKeptDrafts } from "../drafts/kept-drafts";
 
@@ -123,7 +123,7 @@ export const tellOfDrafts = (files: readonly DraftedFile[]): void => tellOf(file
 function tellOf(keys: readonly string[]): void {
   const told = keys.filter((key) => drafts.has(key));
   if (told.length === 0) return;
-  toast.info(`“${told.map(nameOf).join("”、“")}”的修改还没保存`, {
+  toast.info(`“${told.map(legibleName).join("”、“")}”的修改还没保存`, {
     description: "已经留着，再打开这个文件就能接着改。",
   });
   for (const key of told) {

@@ -1,7 +1,7 @@
 import { use, type ReactNode } from "react";
 import { legiblePath } from "../../lib/display-path";
 import { FileLink, FileOpener, PictureSessionContext, type FileNaming } from "../../attachments";
-import { nameOf } from "../../lib/paths";
+import { legibleName } from "../../lib/paths";
 import { FileTypeIcon } from "../../ui/file-type-icon";
 
 /** The shape of what stands for a thing in a line of text. */
@@ -14,7 +14,7 @@ type Naming = Omit<FileNaming, "sessionId">;
 export function FilePathChip({ name, ...file }: Naming & { name?: string | undefined }) {
   const sessionId = use(PictureSessionContext);
   const { path, line } = file;
-  const label = (name ?? nameOf(path)) + (line ? `:${line}` : "");
+  const label = (name ?? legibleName(path)) + (line ? `:${line}` : "");
   if (sessionId) {
     const colours = "bg-primary-soft text-primary hover:bg-primary/20";
     return (

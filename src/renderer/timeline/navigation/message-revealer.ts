@@ -33,7 +33,7 @@ export function MessageRevealer() {
     function reach(corrections = 0): void {
       const top = Math.max(
         topOf(row!.getBoundingClientRect()) - TOP_OFFSET,
-        matches[0] ? topOf(placeOf(matches[0])) - region!.clientHeight / 2 : 0,
+        matches[0] ? topOf(areaOfWords(matches[0])) - region!.clientHeight / 2 : 0,
       );
       // At once: on a long way older messages would be loaded, and move the goal.
       navigate(top, false);
@@ -49,7 +49,7 @@ export function MessageRevealer() {
 }
 
 /** Words far out of view have not been laid out, and so have no place of their own. */
-function placeOf(words: Range): DOMRect {
+function areaOfWords(words: Range): DOMRect {
   const place = words.getBoundingClientRect();
   return place.height > 0 ? place : words.startContainer.parentElement!.getBoundingClientRect();
 }

@@ -4,7 +4,7 @@
  */
 import { parseJson } from "@riziro/shared";
 import { isKeyPress, wordsFor, type PageCondition } from "@riziro/shared/page-visitor";
-import { nameOf } from "../../lib/paths";
+import { legibleName } from "../../lib/paths";
 import { pathOf, textField } from "./tool-call";
 
 type Subject = (input: unknown, result: unknown) => string;
@@ -45,5 +45,5 @@ export const browserSubjects: Readonly<Record<string, Subject>> = {
   BrowserNewTab: address,
   BrowserSelectTab: pageTitle,
   BrowserCloseTab: none,
-  BrowserPreviewOpen: (input) => nameOf(pathOf(input)),
+  BrowserPreviewOpen: (input) => legibleName(pathOf(input)),
 };

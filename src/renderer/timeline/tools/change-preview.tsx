@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import { nameOf } from "../../lib/paths";
+import { legibleName } from "../../lib/paths";
 import { FileLines } from "./file-cards";
 import { fileChangeOf } from "./file-change";
 import { pathOf } from "./tool-call";
@@ -18,7 +18,7 @@ export default function LoadedChangePreview({ toolName, input }: ChangePreviewPr
   );
   return (
     <div className={toolCard}>
-      <FileLines path={nameOf(pathOf(input))} lines={lines} />
+      <FileLines path={legibleName(pathOf(input))} lines={lines} />
     </div>
   );
 }

@@ -3,7 +3,7 @@ import { useStore } from "jotai";
 import { use, useMemo, useState, type ReactNode } from "react";
 import { PictureSessionContext } from "../../attachments";
 import { legiblePath } from "../../lib/display-path";
-import { nameOf } from "../../lib/paths";
+import { legibleName } from "../../lib/paths";
 import { agentStateOf, agentWorkspacesAtom } from "../../state/agents";
 import { Button } from "../../ui/button";
 import { PathText } from "../../ui/path-text";
@@ -81,7 +81,7 @@ export function FileLines({ path, lines, isEdited = false }: FileLinesProps) {
   return (
     <>
       {/* The name alone has been said by whoever shows the card. */}
-      {path !== nameOf(path) && <FileHeading path={path} isEdited={isEdited} />}
+      {path !== legibleName(path) && <FileHeading path={path} isEdited={isEdited} />}
       <CodeLines path={path} lines={shown} />
       {lines.length > linesAtFirst && (
         <div className="flex border-t border-border p-1 text-muted-foreground">

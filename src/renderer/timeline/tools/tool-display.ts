@@ -41,7 +41,7 @@ import {
   Wrench,
   type LucideIcon,
 } from "lucide-react";
-import { nameOf } from "../../lib/paths";
+import { legibleName } from "../../lib/paths";
 import { browserAnswer, browserSubjects } from "./browser-calls";
 import { taskStatuses } from "./task-results";
 import { pathOf, recordsField, textField, type ToolCall } from "./tool-call";
@@ -65,7 +65,7 @@ interface KnownTool extends Partial<Omit<ToolDisplay, "subject">> {
   subject?: Subject;
 }
 
-const file = (input: unknown) => nameOf(pathOf(input));
+const file = (input: unknown) => legibleName(pathOf(input));
 const field = (name: string) => (input: unknown) => textField(input, name);
 const none = () => "";
 const recordOf = (input: unknown, name: string) => (isRecord(input) && isRecord(input[name]) ? input[name] : {});

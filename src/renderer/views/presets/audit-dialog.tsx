@@ -37,7 +37,7 @@ function Events() {
     );
   }
   if (value.length === 0) return <p className="py-6 text-center text-muted-foreground">Agent 还没有变更过预设</p>;
-  const placeOf = ({ workspaceSlug }: PresetAuditEvent) =>
+  const workspaceNameOf = ({ workspaceSlug }: PresetAuditEvent) =>
     workspaces.find(({ slug }) => slug === workspaceSlug)?.name ?? "已删除的工作区";
   return (
     <ul className="divide-y divide-border">
@@ -48,7 +48,7 @@ function Events() {
             {event.elevatesCapabilities && <Badge tone="warning">权限扩大</Badge>}
           </p>
           <p className="text-caption wrap-anywhere text-muted-foreground">
-            {new Date(event.timestamp).toLocaleString("zh-CN")} · {placeOf(event)}
+            {new Date(event.timestamp).toLocaleString("zh-CN")} · {workspaceNameOf(event)}
             {event.gains.length > 0 && ` · 新增：${event.gains.join("、")}`}
           </p>
         </li>

@@ -3,7 +3,7 @@ import { X } from "lucide-react";
 import { useState, type ReactNode } from "react";
 import { legiblePath } from "../../lib/display-path";
 import { FilePlaceButton } from "../../attachments";
-import { nameOf } from "../../lib/paths";
+import { legibleName } from "../../lib/paths";
 import { toast } from "../../lib/toast";
 import { closeTabsOf, filePreviewStatesAtom, foregroundTabIdAtom, isOnRightSurface, type TabRecord } from "../../state";
 import { IconButton } from "../../ui/icon-button";
@@ -32,7 +32,7 @@ export function PreviewTab({ tab }: { tab: TabRecord }) {
   if (!state || !access) {
     return (
       <div className="flex h-full flex-col">
-        <Header name={nameOf(filePath)} path={filePath}>
+        <Header name={legibleName(filePath)} path={filePath}>
           <span className="flex-1" />
           {close}
         </Header>
@@ -46,7 +46,7 @@ export function PreviewTab({ tab }: { tab: TabRecord }) {
     <PreviewToolsPlace value={toolsPlace}>
       <div className="flex h-full flex-col">
         {/* A copy has no place of its own. */}
-        <Header name={nameOf(filePath)} path={state.isCopy ? nameOf(filePath) : state.filePath}>
+        <Header name={legibleName(filePath)} path={state.isCopy ? legibleName(filePath) : state.filePath}>
           {state.isCopy ? <span className="flex-1" /> : <PathButton path={state.filePath} />}
           <div ref={setToolsPlace} className="flex min-w-0 items-center gap-1" />
           <DefaultAppOpenButton filePath={fullPath} access={access} variant="icon" />

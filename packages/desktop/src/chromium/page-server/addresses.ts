@@ -17,7 +17,7 @@ export interface SchemePlace {
 
 interface Addresses extends Pick<PageSchemes, "addressOf" | "policySourceOf"> {
   /** What a host name of ours stands for; undefined for every other name and for guessed ones. */
-  placeOf(hostName: string): SchemePlace | undefined;
+  schemePlaceOf(hostName: string): SchemePlace | undefined;
 }
 
 const schemes: readonly PageScheme[] = [
@@ -47,7 +47,7 @@ export function createAddresses(key: string): Addresses {
 
     policySourceOf: (scheme) => (scheme === "app" ? appOrigin : `http://*.${scheme}.localhost`),
 
-    placeOf(hostName) {
+    schemePlaceOf(hostName) {
       if (hostName === appHost) return { scheme: "app", host: "" };
       const [localhost, schemeName, proof = "", ...labels] = hostName.split(".").reverse();
       const scheme = schemes.find((known) => known === schemeName);

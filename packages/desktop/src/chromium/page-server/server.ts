@@ -37,7 +37,7 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
       response.writeHead(200, { "cache-control": "no-store", "content-type": "text/html; charset=utf-8" });
       return void response.end(ports.startPage());
     }
-    const place = url && addresses.placeOf(url.hostname);
+    const place = url && addresses.schemePlaceOf(url.hostname);
     if (!place || (place.scheme === "app" && !access.mayLoad(request.headers))) return refuse(response, 403);
     strangers.trust(request.socket);
 
@@ -144,7 +144,7 @@ export async function createPageServer(ports: PageServerPorts): Promise<PageServ
       policySourceOf: addresses.policySourceOf,
       routeTo: (...schemes) => ({
         proxyAddress,
-        serves: (name) => schemes.some((scheme) => addresses.placeOf(name)?.scheme === scheme),
+        serves: (name) => schemes.some((scheme) => addresses.schemePlaceOf(name)?.scheme === scheme),
       }),
       serve(scheme, server) {
         if (schemeServers.has(scheme)) throw new Error(`"${scheme}" is already served`);

@@ -21,7 +21,7 @@ const [ANY_KIND, TEXT, NUMBER, MAY_SET_VALUES] = [0xffff, 1, 4, 2];
 const NOT_FOUND = 2;
 const MOST_BYTES = 128 * 1024;
 
-function placeOf(key: string): [hive: number, path: string] {
+function hiveAndPath(key: string): [hive: number, path: string] {
   const [hive = "", ...path] = key.split("\\");
   return [hives[hive]!, path.join("\\")];
 }
@@ -34,7 +34,7 @@ export const registry: Registry = {
   read(key, name) {
     const [kind, value, size] = [Buffer.alloc(4), Buffer.alloc(MOST_BYTES), Buffer.alloc(4)];
     size.writeUInt32LE(value.length);
-    const result = system.RegGetValueW(...placeOf(key), name, ANY_KIND, kind, value, size);
+    const result = system.RegGetValueW(...hiveAndPath(key), name, ANY_KIND, kind, value, size);
     if (result === NOT_FOUND) return undefined;
     assertDone(result, key);
     if (kind.readUInt32LE() === NUMBER) return value.readUInt32LE();
@@ -45,7 +45,7 @@ export const registry: Registry = {
   async write(key, name, text) {
     const found = Buffer.alloc(8);
     const how = [0, null, 0, MAY_SET_VALUES, null, found, null];
-    assertDone(await system.RegCreateKeyExW.inThread(...placeOf(key), ...how), key);
+    assertDone(await system.RegCreateKeyExW.inThread(...hiveAndPath(key), ...how), key);
     const opened = Number(found.readBigUInt64LE());
     const bytes = (text.length + 1) * 2;
     const result = await system.RegSetValueExW.inThread(opened, name, 0, TEXT, text, bytes);
@@ -54,6 +54,6 @@ export const registry: Registry = {
   },
 
   async remove(key, name) {
-    assertDone(await system.RegDeleteKeyValueW.inThread(...placeOf(key), name), key);
+    assertDone(await system.RegDeleteKeyValueW.inThread(...hiveAndPath(key), name), key);
   },
 };

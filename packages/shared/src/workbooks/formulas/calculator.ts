@@ -5,7 +5,7 @@ import { lastColumn, lastRow, parseFormula, type Area, type Formula } from "./pa
 import { Unsure, type Rows, type Value } from "./values";
 
 export interface Sheet {
-  /** What stands in its cells, by `placeOf`. */
+  /** What stands in its cells, by `cellNumber`. */
   values: Map<number, Value>;
   /** The formulas of cells that have no result yet. */
   formulas: Map<number, CellFormula>;
@@ -30,7 +30,7 @@ export interface CellPlace {
 }
 
 /** One number for each cell of a sheet. */
-export const placeOf = (row: number, column: number): number => row * (lastColumn + 1) + column;
+export const cellNumber = (row: number, column: number): number => row * (lastColumn + 1) + column;
 export const cellAt = (place: number) => ({
   row: Math.floor(place / (lastColumn + 1)),
   column: place % (lastColumn + 1),
@@ -55,7 +55,7 @@ export function createCalculator(sheets: ReadonlyMap<string, Sheet>, names: Read
   /** Cells and ranges that are otherwise on another day. */
   const passing = new Set<string>();
   let isPassing = false;
-  const keyOf = ({ sheet, row, column }: CellPlace) => `${sheet}!${placeOf(row, column)}`;
+  const keyOf = ({ sheet, row, column }: CellPlace) => `${sheet}!${cellNumber(row, column)}`;
 
   function sheetOf(name: string): Sheet {
     const sheet = sheets.get(name);
@@ -66,7 +66,7 @@ export function createCalculator(sheets: ReadonlyMap<string, Sheet>, names: Read
   /** Undefined for one that has to be calculated first. */
   function known(cell: CellPlace): Value | undefined {
     const { values, formulas } = sheetOf(cell.sheet);
-    const place = placeOf(cell.row, cell.column);
+    const place = cellNumber(cell.row, cell.column);
     const value = values.get(place);
     if (value !== undefined || !formulas.has(place)) return value ?? null;
     if (failed.has(keyOf(cell))) throw new Unsure("A formula that this one needs has no result.");
@@ -114,13 +114,13 @@ export function createCalculator(sheets: ReadonlyMap<string, Sheet>, names: Read
     return read(area, sheet).flatMap((line, down) => {
       const row = area.top + down;
       if (hiddenRows.has(row) && (isFiltered || !withHidden)) return [];
-      return line.filter((_, along) => !totals.has(placeOf(row, area.left + along)));
+      return line.filter((_, along) => !totals.has(cellNumber(row, area.left + along)));
     });
   }
 
   function calculate({ sheet, row, column }: CellPlace): void {
     const { formulas, values } = sheetOf(sheet);
-    const { source, fills } = formulas.get(placeOf(row, column))!;
+    const { source, fills } = formulas.get(cellNumber(row, column))!;
     const [top, left] = [fills?.top ?? row, fills?.left ?? column];
     isPassing = ofThisMoment.test(source);
     const answer = answerOf(source, {
@@ -136,7 +136,7 @@ export function createCalculator(sheets: ReadonlyMap<string, Sheet>, names: Read
     const isSingle = rows.length === 1 && rows[0]!.length === 1;
     const item = isSingle ? rows[0]![0] : rows[row - top]?.[column - left];
     if (item === undefined) throw new Unsure("The list has no such item.");
-    values.set(placeOf(row, column), item);
+    values.set(cellNumber(row, column), item);
     if (isPassing) passing.add(keyOf({ sheet, row, column }));
   }
 

@@ -39,7 +39,7 @@ const order = [
   "plugins",
   "chat-tools",
 ] as const;
-const placeOf = ({ name }: ToolServer): number => order.indexOf(name);
+const rankOf = ({ name }: ToolServer): number => order.indexOf(name);
 
 /** A feature adds its own with `runs.addTools`. */
 export interface ToolServer {
@@ -66,7 +66,7 @@ export interface ToolServerTurn {
 export async function toolsOfTurn(servers: readonly ToolServer[], turn: ToolServerTurn): Promise<AgentTool[]> {
   const { policy } = turn;
   const tools: AgentTool[] = [];
-  for (const { name, group, toolsFor } of servers.toSorted((one, other) => placeOf(one) - placeOf(other))) {
+  for (const { name, group, toolsFor } of servers.toSorted((one, other) => rankOf(one) - rankOf(other))) {
     if (group && policy.disabledToolGroups.includes(group)) continue;
     try {
       tools.push(...(await toolsFor(turn)));

@@ -29,7 +29,7 @@ export const transcriptForm: TranscriptForm = {
   besides: ({ stateDirectories }, id) => [
     join(stateDirectories.runtime, "tasks", assertSafePathSegment(id, "sdkSessionId")),
   ],
-  nameOf: (reply) => (reply as { _runtimeUuid?: string })._runtimeUuid,
+  replyIdOf: (reply) => (reply as { _runtimeUuid?: string })._runtimeUuid,
 
   meaningOf(record) {
     if (record["isSidechain"]) return {};

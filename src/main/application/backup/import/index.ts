@@ -101,7 +101,7 @@ async function restore(
   const mapPath = pathMapper(options.pathMappings, ports.homeDir, manifest, warn);
 
   const replaced = join(layout.replacedDir, new Date().toISOString().replaceAll(/[:.]/g, "-"));
-  const nameOf = (path: string) =>
+  const nameAside = (path: string) =>
     isWithin(layout.configDir, path) ? relative(layout.configDir, path) : join("projects", relative("/", path));
   async function copyAside(path: string, name: string): Promise<void> {
     await mkdir(dirname(join(replaced, name)), { recursive: true, mode: 0o700 });
@@ -109,8 +109,8 @@ async function restore(
   }
   async function keep(path: string): Promise<void> {
     if (!existsSync(path)) return;
-    await copyAside(path, nameOf(path));
-    await flushAll(join(replaced, nameOf(path)));
+    await copyAside(path, nameAside(path));
+    await flushAll(join(replaced, nameAside(path)));
   }
   const leftOut: string[] = [];
   const merge: Omit<MergeOptions, "root"> = {
@@ -120,7 +120,7 @@ async function restore(
     async leaveOut(source, place) {
       leftOut.push(place);
       if (leftOut.length > MOST_SET_ASIDE || (await stat(source)).size > LARGEST_SET_ASIDE) return false;
-      await copyAside(source, join(FROM_PACKAGE, nameOf(place)));
+      await copyAside(source, join(FROM_PACKAGE, nameAside(place)));
       return true;
     },
     assertGoingOn: () => signal.throwIfAborted(),

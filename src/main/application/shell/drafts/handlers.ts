@@ -51,13 +51,13 @@ export function registerDraftHandlers(messages: PageMessages, store: DraftStore,
   messages.handle("drafts:wants-earlier", (_, kind) => store.wantsEarlier(checked(kind)));
   messages.handle("drafts:take-earlier", (_, kind, drafts) => store.takeEarlier(checked(kind, drafts), drafts));
 
-  messages.handle("drafts:hold-file", (_, file, bytes) => files.write(...placeOf(file), bytes));
-  messages.handle("drafts:read-held-file", async (_, file) => (await files.read(...placeOf(file))) ?? null);
-  messages.handle("drafts:forget-held-file", (_, file) => files.forget(...placeOf(file)));
+  messages.handle("drafts:hold-file", (_, file, bytes) => files.write(...idsOfHeldFile(file), bytes));
+  messages.handle("drafts:read-held-file", async (_, file) => (await files.read(...idsOfHeldFile(file))) ?? null);
+  messages.handle("drafts:forget-held-file", (_, file) => files.forget(...idsOfHeldFile(file)));
   messages.handle("drafts:forget-held-files", (_, sessionId) => files.forgetSession(sessionId));
 }
 
-function placeOf(file: HeldFile): [sessionId: string, id: string] {
+function idsOfHeldFile(file: HeldFile): [sessionId: string, id: string] {
   const { sessionId, id } = Object(file) as Partial<HeldFile>;
   if (typeof sessionId !== "string" || typeof id !== "string") throw new Error("附件信息不完整，请重新添加");
   return [sessionId, id];

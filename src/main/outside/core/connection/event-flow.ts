@@ -19,7 +19,7 @@ export function createEventFlow(deliver: (event: NumberedEvent) => void): EventF
 
   function pass(event: NumberedEvent): void {
     if (typeof event.eventId === "string") {
-      const [now, last] = [placeOf(event.eventId), placeOf(cursor)];
+      const [now, last] = [eventPosition(event.eventId), eventPosition(cursor)];
       // Another name means that the Core counts anew.
       if (now.run === last.run && now.number <= last.number) return;
       cursor = event.eventId;
@@ -42,13 +42,13 @@ export function createEventFlow(deliver: (event: NumberedEvent) => void): EventF
       cursor = known ?? cursor;
       const waiting = held ?? [];
       held = undefined;
-      waiting.sort((a, b) => placeOf(a.eventId).number - placeOf(b.eventId).number).forEach(pass);
+      waiting.sort((a, b) => eventPosition(a.eventId).number - eventPosition(b.eventId).number).forEach(pass);
       cursor ??= latest;
     },
   };
 }
 
-function placeOf(eventId = ""): { run: string; number: number } {
+function eventPosition(eventId = ""): { run: string; number: number } {
   const colon = eventId.lastIndexOf(":");
   return { run: eventId.slice(0, colon + 1), number: Number(eventId.slice(colon + 1)) || 0 };
 }

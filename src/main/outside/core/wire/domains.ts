@@ -3,7 +3,7 @@ import type { ServedName, VisualizationRef } from "@riziro/shared/messages";
 import { savingOver } from "./memory-files";
 import type { WireForms } from "./form";
 
-const placeOf = ({ sessionId, id, revision }: VisualizationRef) => [sessionId, id, revision];
+const idsOfVisualization = ({ sessionId, id, revision }: VisualizationRef) => [sessionId, id, revision];
 
 export const domainForms = {
   "agent:restore-active-streams": "here",
@@ -36,10 +36,10 @@ export const domainForms = {
   "agent:delete-global-memory-file": 1,
   "agent:search-global-memory": 2,
   "visualization:list": 1,
-  "visualization:read": { operation: (shown) => ["readVisualization", placeOf(shown)] },
-  "visualization:view-state": { operation: (shown) => ["readVisualizationViewState", placeOf(shown)] },
+  "visualization:read": { operation: (shown) => ["readVisualization", idsOfVisualization(shown)] },
+  "visualization:view-state": { operation: (shown) => ["readVisualizationViewState", idsOfVisualization(shown)] },
   "visualization:save-view-state": {
-    operation: ({ state, ...shown }) => ["saveVisualizationViewState", [...placeOf(shown), state]],
+    operation: ({ state, ...shown }) => ["saveVisualizationViewState", [...idsOfVisualization(shown), state]],
   },
   "visualization:export": "here",
   "storage:get-stats": 0,

@@ -49,8 +49,8 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
   const memories = new Map<string, BotMemory>();
   const outboxes = new Map<string, Outbox>();
 
-  const nameOf = (id: string, what: "bindings" | "metadata" | "inbox") => `${source}-${what}-${id}.json`;
-  const fileOf = (...file: Parameters<typeof nameOf>) => join(ports.layout.configDir, nameOf(...file));
+  const botFileName = (id: string, what: "bindings" | "metadata" | "inbox") => `${source}-${what}-${id}.json`;
+  const fileOf = (...file: Parameters<typeof botFileName>) => join(ports.layout.configDir, botFileName(...file));
   function bindingsOf(id: string): Bindings {
     const bindings = allBindings.get(id) ?? openBindings(fileOf(id, "bindings"), ports);
     allBindings.set(id, bindings);
@@ -180,7 +180,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
   const holderOf = ({ chatId, botId }: Pick<ImBindingUpdate, "chatId" | "botId">) =>
     store.list().find(({ id }) => (!botId || id === botId) && bindingsOf(id).get(chatId));
   /** Where a bot is, as long as it is connected. */
-  function placeOf(id: string): Place | undefined {
+  function connectedPlaceOf(id: string): Place | undefined {
     const one = running.get(id);
     return one?.status().status === "connected" ? one.place : undefined;
   }
@@ -253,7 +253,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
     label,
     store,
     start,
-    placeOf,
+    connectedPlaceOf,
     voiceOf,
     /**
      * The letter reaches the chat once it is posted. Undefined when no bot that is on can speak there, or nobody may hear
@@ -308,7 +308,7 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
     async recover(isForAll: boolean): Promise<void> {
       await startEach(complete().filter(({ id }) => isForAll || running.get(id)?.isToBeTriedAgain()));
       // A platform may deliver messages and take none.
-      const speaking = platform.waitsForWord ? [] : complete().filter(({ id }) => placeOf(id));
+      const speaking = platform.waitsForWord ? [] : complete().filter(({ id }) => connectedPlaceOf(id));
       await Promise.all(speaking.map(({ id }) => outboxOf(id).resume()));
     },
 
@@ -363,14 +363,14 @@ export function createBots<Place extends PlatformBot>({ ports, platform, changed
     },
 
     /** The files in which it is kept who answers whom, and who they are. */
-    carriedNames: () => store.list().flatMap(({ id }) => [nameOf(id, "bindings"), nameOf(id, "metadata")]),
+    carriedNames: () => store.list().flatMap(({ id }) => [botFileName(id, "bindings"), botFileName(id, "metadata")]),
     /** The bots of another computer, with their chats. Answers whether there was anything new. */
     async merge(packed: unknown, beside: (name: string) => Promise<unknown>): Promise<boolean> {
       const bots = store.newIn(packed);
       // Cut off after this, it begins again.
       for (const { id } of bots) {
-        bindingsOf(id).adopt(await beside(nameOf(id, "bindings")));
-        peopleOf(id).adopt(await beside(nameOf(id, "metadata")));
+        bindingsOf(id).adopt(await beside(botFileName(id, "bindings")));
+        peopleOf(id).adopt(await beside(botFileName(id, "metadata")));
       }
       if (bots.length > 0) store.adopt(bots);
       const isNew = store.adoptSecrets(packed) || bots.length > 0;

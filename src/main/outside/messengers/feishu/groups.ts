@@ -38,7 +38,7 @@ export function createGroups({ ask }: Pick<FeishuService, "ask">) {
     });
   }
 
-  async function nameOf(openId: string): Promise<string> {
+  async function personName(openId: string): Promise<string> {
     const known = names.get(openId);
     if (known) return known;
     const query = { user_id_type: "open_id" };
@@ -77,7 +77,7 @@ export function createGroups({ ask }: Pick<FeishuService, "ask">) {
   }
 
   const groupsApi = {
-    nameOf,
+    personName,
     knownName: (openId: string) => names.get(openId),
     botOpenId: () => botOpenId,
 

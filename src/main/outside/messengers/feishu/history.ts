@@ -23,7 +23,7 @@ interface HistoryMessage {
 interface HistoryParts {
   chatId: string;
   service: Pick<FeishuService, "ask">;
-  groups: Pick<Groups, "find" | "nameOf" | "knownName">;
+  groups: Pick<Groups, "find" | "personName" | "knownName">;
 }
 
 /** Oldest first. Rejects when the platform refuses it: that is no empty chat. */
@@ -57,10 +57,10 @@ async function fetchChatHistory(
 
 async function formatChatHistory(
   messages: readonly HistoryMessage[],
-  { nameOf, knownName }: HistoryParts["groups"],
+  { personName, knownName }: HistoryParts["groups"],
 ): Promise<string> {
   const people = new Set(messages.flatMap(({ isBot, senderId }) => (isBot || knownName(senderId) ? [] : senderId)));
-  await Promise.all([...people].slice(0, MOST_LOOK_UPS).map(nameOf));
+  await Promise.all([...people].slice(0, MOST_LOOK_UPS).map(personName));
   const lines = messages.map(({ isBot, senderId, content, createTime }) => {
     const time = new Date(createTime).toLocaleTimeString("zh-CN", {
       hour: "2-digit",

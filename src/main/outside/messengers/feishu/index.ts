@@ -89,7 +89,7 @@ function connectFeishu(site: PlatformSite, { credentials, memory, ownerOf }: Con
     const { chatId, senderId } = message;
     if (message.chatType !== "group") {
       // The settings show by name who writes here.
-      if (!asked.has(senderId)) await groups.nameOf(senderId);
+      if (!asked.has(senderId)) await groups.personName(senderId);
       asked.add(senderId);
       return hear({ ...message, senderName: groups.knownName(senderId) });
     }
@@ -129,7 +129,7 @@ function connectFeishu(site: PlatformSite, { credentials, memory, ownerOf }: Con
           sender_id: senderId,
           sender_name: senderName ?? groups.knownName(senderId),
         },
-        quoted: quoted && { ...quoted, senderName: senderOf && (await groups.nameOf(senderOf)) },
+        quoted: quoted && { ...quoted, senderName: senderOf && (await groups.personName(senderOf)) },
         attachments,
         groupExtra: group && describeGroup(group),
         userText: text,

@@ -44,7 +44,7 @@ export function createSessionMirrors(parts: MirrorParts) {
     });
 
   /** Where the person follows a session: in its group, else in the chat in which they have begun it. */
-  function placeOf(sessionId: string) {
+  function followedIn(sessionId: string) {
     const own = chatsOf(sessionId).filter(
       ({ botId, binding }) => isPrivate(binding) && binding.userId === bots.personOf(botId),
     );
@@ -101,7 +101,7 @@ export function createSessionMirrors(parts: MirrorParts) {
 
   async function ensureGroup(session: TurnSession): Promise<void> {
     const bot = mirroringBot();
-    if (!bot || placeOf(session.id)) return;
+    if (!bot || followedIn(session.id)) return;
     const made = making.get(session.id) ?? createGroup(session, bot).catch((error) => warn(`创建群失败: ${error}`));
     making.set(session.id, made);
     await made.finally(() => making.delete(session.id));
@@ -111,7 +111,7 @@ export function createSessionMirrors(parts: MirrorParts) {
     await ensureGroup(session);
     // The person may have called it something else since its last turn.
     followTitle(session.id, session.title);
-    const { botId, binding } = placeOf(session.id) ?? {};
+    const { botId, binding } = followedIn(session.id) ?? {};
     // Also while its line is away: what cannot be shown now is said when the platform is back.
     const place = botId && bots.voiceOf(botId);
     if (!place || !binding) return undefined;
@@ -127,9 +127,9 @@ export function createSessionMirrors(parts: MirrorParts) {
     rename(sessionId, title).catch((error: unknown) => console.warn(`${TAG} 更新群名失败:`, error));
   }
   async function rename(sessionId: string, title: string): Promise<void> {
-    const { botId, binding } = placeOf(sessionId) ?? {};
+    const { botId, binding } = followedIn(sessionId) ?? {};
     const name = nameOfGroup({ id: sessionId, title });
-    const place = botId && bots.placeOf(botId);
+    const place = botId && bots.connectedPlaceOf(botId);
     if (!place || binding?.source !== SESSION_MIRROR || binding.groupName === name) return;
     const path = `/open-apis/im/v1/chats/${encodeURIComponent(binding.chatId)}`;
     await place.service.ask(path, { method: "PUT", body: { name } });
@@ -155,7 +155,7 @@ export function createSessionMirrors(parts: MirrorParts) {
     name: "飞书会话镜像",
     begin({ session: { ...session }, request: { initiator } }) {
       if (!mirroringBot()) return undefined;
-      const place = placeOf(session.id);
+      const place = followedIn(session.id);
       // Only what the person has begun gets a group. All that goes on in a session which has one is seen there.
       const isOwn = (initiator === "user" || initiator === "goal") && !session.parentSessionId;
       if (!place && !isOwn) return undefined;
@@ -190,7 +190,7 @@ export function createSessionMirrors(parts: MirrorParts) {
     ensureGroup,
     /** Also between its turns: those to whom it has handed work may ask something. */
     shownIn(sessionId: string): ReturnType<NonNullable<Platform["mirrorOf"]>> {
-      const place = mirroringBot() && placeOf(sessionId);
+      const place = mirroringBot() && followedIn(sessionId);
       return place && { botId: place.botId, chatId: place.binding.chatId, title: titleOf(sessionId) };
     },
     start: botsChanged,

@@ -55,11 +55,11 @@ export function createPluginChanges(ports: PluginChangesPorts) {
   }
 
   /** Also one that this version of the program cannot read. */
-  const isInstalled = (id: string) => registry.entryOf(id) !== undefined && existsSync(library.placeOf(id));
+  const isInstalled = (id: string) => registry.entryOf(id) !== undefined && existsSync(library.pluginFolder(id));
 
   async function put(found: PluginPackage, replace: boolean): Promise<PluginOperationResult> {
     const { id, name } = found.manifest;
-    const target = library.placeOf(id);
+    const target = library.pluginFolder(id);
     const usable = await library.readNow(id);
     const entry = registry.entryOf(id);
     const isThere = usable !== undefined || isInstalled(id);
@@ -131,7 +131,7 @@ export function createPluginChanges(ports: PluginChangesPorts) {
         const result = await answering("安装失败", async () => {
           const found = await readPackage(join(packed, id), applicationVersion);
           // It mends one that is broken here.
-          const isWhole = await readContent(library.placeOf(found.manifest.id)).catch(() => undefined);
+          const isWhole = await readContent(library.pluginFolder(found.manifest.id)).catch(() => undefined);
           const installed = await put(found, !isWhole);
           const plugin = installed.ok && (await library.readNow(id));
           if (plugin && arranged[id]) decide(plugin, arranged[id]);
@@ -151,7 +151,7 @@ export function createPluginChanges(ports: PluginChangesPorts) {
         const plugin = await library.readNow(id);
         if (!plugin && !(isPluginId(id) && isInstalled(id))) return refused("插件不存在");
         ports.stop(id);
-        await removeFolder(library.placeOf(id), () => registry.remove(id));
+        await removeFolder(library.pluginFolder(id), () => registry.remove(id));
         ports.forget(id);
         await library.readNow(id);
         changed();

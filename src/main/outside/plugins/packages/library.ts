@@ -32,7 +32,7 @@ export function createPluginLibrary({ folder, registry, applicationVersion }: Pl
   let isSettled = false;
   let wasListed = false;
 
-  const placeOf = (id: string) => join(folder, id);
+  const pluginFolder = (id: string) => join(folder, id);
   /** Nobody looks at a folder while it is exchanged. */
   const inTurn = <Result>(work: () => Promise<Result>): Promise<Result> => queue.run("plugins", work);
 
@@ -67,7 +67,7 @@ export function createPluginLibrary({ folder, registry, applicationVersion }: Pl
     known.delete(id);
     if (!isPluginId(id)) return undefined;
     await settle();
-    const place = placeOf(id);
+    const place = pluginFolder(id);
     const entry = await lstat(place).catch(() => undefined);
     if (!entry?.isDirectory()) return undefined;
     const found = await readPackage(place, applicationVersion, before?.package);
@@ -82,7 +82,7 @@ export function createPluginLibrary({ folder, registry, applicationVersion }: Pl
   async function adopt(name: string): Promise<void> {
     try {
       const { root, manifest } = await readPackage(join(folder, name), applicationVersion);
-      const place = placeOf(manifest.id);
+      const place = pluginFolder(manifest.id);
       if ((await foldersIn(folder)).includes(manifest.id)) return;
       renamePatiently(root, place);
       // Other files beside the package are the person's.
@@ -111,7 +111,7 @@ export function createPluginLibrary({ folder, registry, applicationVersion }: Pl
 
   return {
     inTurn,
-    placeOf,
+    pluginFolder,
     settle,
     readNow,
 

@@ -12,7 +12,7 @@ import {
   checkedSelector,
   clamp,
   MOST_SELECTOR,
-  placeOf,
+  pageOfTab,
   resultOf,
   type ActionPorts,
   type DoWork,
@@ -126,7 +126,7 @@ export function acting(ports: Pick<ActionPorts, "session">, work: DoWork) {
         const place = selector && `（${selector.slice(0, 60)}）`;
         session.trace(tab, "scroll", `滚动页面 ${direction}${place}`);
         const { ok: _, ...position } = scrolled;
-        return { ...placeOf(tab), ...position };
+        return { ...pageOfTab(tab), ...position };
       });
     },
 
@@ -141,7 +141,7 @@ export function acting(ports: Pick<ActionPorts, "session">, work: DoWork) {
         const frame = await frameWith(selector, doing);
         const inFrame = page.visit(frame, signal);
         const result = await inFrame("domAction", input);
-        const place = action === "focus" && result.ok && (await inFrame("placeOf", selector));
+        const place = action === "focus" && result.ok && (await inFrame("pointToPress", selector));
         if (place) await pointAt(place, frame, page, signal);
         session.trace(tab, "dom", `DOM ${action}：${selector.slice(0, 100)}`, "dispatched");
         return { tabId: tab.tabId, url: tab.state.url, result };

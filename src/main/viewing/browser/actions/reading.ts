@@ -5,7 +5,7 @@ import { COMMAND_LIMIT_MS, type LivePage } from "../page/live-page";
 import { endHighlight } from "./highlight";
 import { readElements } from "./observe";
 import { extractFromAll, frameWhere } from "./whole-page";
-import { placeOf, clamp, checkedSelector, type ActionPorts, type Target, type DoWork } from "./work";
+import { pageOfTab, clamp, checkedSelector, type ActionPorts, type Target, type DoWork } from "./work";
 
 const DEFAULT_ELEMENTS = 120;
 /** So often a page is looked at that has loaded, asks for nothing more and is still empty. */
@@ -33,7 +33,7 @@ export function reading({ wordsIn }: Pick<ActionPorts, "wordsIn">, work: DoWork)
           session.trace(tab, "observe", `读取到 ${refs.length}/${count} 个元素（可交互优先，AX 深度 ${DEEPEST}）`);
           const left = total - elements.length;
           return {
-            ...placeOf(tab),
+            ...pageOfTab(tab),
             generation: tab.references.generation,
             elements: elements.map(({ role, name, editable, state, options }, index) => ({
               ref: refs[index]!.ref,
@@ -69,7 +69,7 @@ export function reading({ wordsIn }: Pick<ActionPorts, "wordsIn">, work: DoWork)
           : withNote(await extractFromAll({ mode, selector, limit: most }, doing));
         session.trace(tab, "extract", `提取 ${mode} 内容 ${items.length} 项${truncated ? "（已截断）" : ""}`);
         return {
-          ...placeOf(tab),
+          ...pageOfTab(tab),
           selector,
           mode,
           items,
@@ -99,10 +99,10 @@ export function reading({ wordsIn }: Pick<ActionPorts, "wordsIn">, work: DoWork)
           if (!place) continue;
           await tab.refresh();
           session.trace(tab, "wait", `已满足${condition.kind}等待条件`);
-          return { ...placeOf(tab), matched: true };
+          return { ...pageOfTab(tab), matched: true };
         }
         session.trace(tab, "wait", `等待${condition.kind}条件超时`, "failed");
-        return { ...placeOf(tab), matched: false, ...(fault && { note: fault }) };
+        return { ...pageOfTab(tab), matched: false, ...(fault && { note: fault }) };
       });
     },
 

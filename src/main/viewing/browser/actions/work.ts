@@ -50,7 +50,7 @@ export function createWork(ports: ActionPorts, options?: { onlyReads: boolean })
 
 export type DoWork = ReturnType<typeof createWork>;
 
-export const placeOf = ({ tabId, state: { url, title, loadError } }: BrowserTab) => ({
+export const pageOfTab = ({ tabId, state: { url, title, loadError } }: BrowserTab) => ({
   tabId,
   url,
   title,
@@ -61,7 +61,7 @@ export const placeOf = ({ tabId, state: { url, title, loadError } }: BrowserTab)
 export function resultOf(tab: BrowserTab, status?: BrowserTraceEntry["status"], note?: string) {
   const { loading, dialog } = tab.state;
   return {
-    ...placeOf(tab),
+    ...pageOfTab(tab),
     loading,
     ...(status && { status }),
     ...(note && { note }),

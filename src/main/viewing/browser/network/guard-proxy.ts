@@ -21,7 +21,7 @@ import {
   bare,
   basicAuthorization,
   isTunnelRefused,
-  placeOf,
+  hostAndPort,
   takesWholeAddresses,
   type Route,
   type Target,
@@ -125,7 +125,7 @@ export async function startGuardProxy(ports: GuardProxyPorts): Promise<GuardProx
     const { proxy, addresses } = route;
     const straight = { ...target, path: url.pathname + url.search, agent };
     const byName = proxy &&
-      takesWholeAddresses(proxy) && { ...placeOf(proxy), path: url.href, headers: authorizationFor(proxy) };
+      takesWholeAddresses(proxy) && { ...hostAndPort(proxy), path: url.href, headers: authorizationFor(proxy) };
     if (byName && addresses.length === 0) send(byName);
     else send(straight, byName);
 

@@ -51,7 +51,7 @@ async function connectThroughSocks(proxy: URL, { host, port }: Target): Promise<
   const { socket } = await SocksClient.createConnection({
     command: "connect",
     destination: { host, port },
-    proxy: { ...placeOf(proxy), type: 5, ...(username && { userId: username, password }) },
+    proxy: { ...hostAndPort(proxy), type: 5, ...(username && { userId: username, password }) },
   });
   return socket;
 }
@@ -61,7 +61,7 @@ function openTunnel(proxy: URL, { host, port }: Target): Promise<Duplex> {
   const ask = proxy.protocol === "https:" ? secureRequest : request;
   return new Promise((resolve, reject) => {
     const refused = (status: number | undefined) => reject(proxyRefusal(status));
-    ask({ ...placeOf(proxy), method: "CONNECT", path, headers: { host: path, ...authorizationFor(proxy) } })
+    ask({ ...hostAndPort(proxy), method: "CONNECT", path, headers: { host: path, ...authorizationFor(proxy) } })
       .once("connect", (answer, socket, head) => {
         if (answer.statusCode !== 200) {
           socket.destroy();
@@ -92,7 +92,7 @@ export const bare = (hostname: string) => hostname.replace(/^\[|\]$/g, "");
 
 const usualPorts: Readonly<Record<string, number>> = { "http:": 80, "https:": 443, "socks5:": 1080 };
 
-export const placeOf = ({ protocol, hostname, port }: URL) => ({
+export const hostAndPort = ({ protocol, hostname, port }: URL) => ({
   host: bare(hostname),
   port: Number(port || usualPorts[protocol]),
 });

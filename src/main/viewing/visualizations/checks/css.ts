@@ -23,7 +23,7 @@ export function checkVisualizationCss(css: string): void {
   const onParseError = () => (isBroken = true);
   const tokens = tokenize({ css }, { onParseError }).filter(([type]) => type !== TokenType.Comment);
   for (const [index, token] of tokens.entries()) {
-    const name = nameOf(token);
+    const name = tokenName(token);
     if (token[0] === TokenType.AtKeyword && name === "import") {
       refuse(/^@import$/i.test(token[1]) ? OUTSIDE_SYNTAX : "可视化不允许外部 CSS");
     }
@@ -40,7 +40,7 @@ export function checkVisualizationCss(css: string): void {
 const following = (tokens: readonly CSSToken[], index: number) =>
   tokens.slice(index + 1, index + 3).find(([type]) => type !== TokenType.Whitespace);
 
-const nameOf = (token: CSSToken): string => {
+const tokenName = (token: CSSToken): string => {
   const [type, , , , detail] = token;
   const isNamed = type === TokenType.AtKeyword || type === TokenType.Function || type === TokenType.Ident;
   return isNamed ? (detail as { value: string }).value.toLowerCase() : "";

@@ -12,10 +12,11 @@ import {
 export function findCutPoint(
   kept: readonly SDKMessage[],
   lines: readonly LineMeaning[],
-  nameOf: (reply: SDKAssistantMessage) => string | undefined,
+  replyIdOf: (reply: SDKAssistantMessage) => string | undefined,
 ): number | undefined {
   const lineOfReply = new Map(lines.flatMap(({ reply }, line) => (reply ? [[reply, line] as const] : [])));
-  const lineOf = (message: SDKMessage) => (isMainReply(message) ? lineOfReply.get(nameOf(message) ?? "") : undefined);
+  const lineOf = (message: SDKMessage) =>
+    isMainReply(message) ? lineOfReply.get(replyIdOf(message) ?? "") : undefined;
   const anchor = kept.findLastIndex((message) => lineOf(message) !== undefined);
   if (anchor < 0) return undefined;
 

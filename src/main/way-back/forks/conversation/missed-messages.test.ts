@@ -23,7 +23,7 @@ const recordOf = (text: string) =>
   });
 
 const form = {
-  nameOf: ({ uuid }: SDKMessage) => (uuid?.startsWith("?") ? undefined : uuid),
+  replyIdOf: ({ uuid }: SDKMessage) => (uuid?.startsWith("?") ? undefined : uuid),
   meaningOf: (record: object) => record,
 };
 

@@ -7,7 +7,7 @@ import { isRecord } from "@riziro/shared";
 import { isMainReply, isTaskEnd, promptTextOf, sentTextOf, type SDKMessage } from "@riziro/shared/agent-messages";
 import { normalizeMessageProvenance } from "@riziro/shared/provenance";
 
-type Names = Pick<TranscriptForm, "nameOf" | "meaningOf">;
+type Names = Pick<TranscriptForm, "replyIdOf" | "meaningOf">;
 
 interface Word {
   message: SDKMessage;
@@ -28,7 +28,7 @@ const isSaid = (message: SDKMessage) =>
   isTaskEnd(message) ||
   (promptTextOf(message) ?? "/compact").trim() !== "/compact";
 
-function wordsIn(log: readonly SDKMessage[], isWhole: boolean, { nameOf }: Names): Word[] {
+function wordsIn(log: readonly SDKMessage[], isWhole: boolean, { replyIdOf }: Names): Word[] {
   let turn = 0;
   let runId: string | undefined;
   let isBegun = !isWhole;
@@ -39,7 +39,7 @@ function wordsIn(log: readonly SDKMessage[], isWhole: boolean, { nameOf }: Names
     runId = own ?? runId;
     if (isNew) turn++;
     isBegun &&= !isNew;
-    if (isMainReply(message)) return { message, name: nameOf(message), turn, isJoining: false };
+    if (isMainReply(message)) return { message, name: replyIdOf(message), turn, isJoining: false };
     if (!isSaid(message)) return [];
     const isJoining = isBegun;
     isBegun = true;

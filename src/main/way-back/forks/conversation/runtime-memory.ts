@@ -70,7 +70,7 @@ export function createRuntimeMemories(runtimes: Readonly<Record<AgentRuntime, { 
         if (!file) continue;
         const lines = await readTranscript(file);
         const meanings = lines.map(({ record }) => form.meaningOf(record));
-        const last = findCutPoint(kept, meanings, form.nameOf);
+        const last = findCutPoint(kept, meanings, form.replyIdOf);
         if (last !== undefined) return { runtimeSessionId, file, lines: form.through(lines, last) };
       } catch (error) {
         console.warn(`[Agent 会话] 读取 SDK session JSONL 失败: sessionId=${session.id}`, error);

@@ -15,13 +15,13 @@ export interface ChangeRules {
   standsFor?: string;
 }
 
-const nameOf = (path: string) => path.slice(path.lastIndexOf("/") + 1);
+const lastStepOf = (path: string) => path.slice(path.lastIndexOf("/") + 1);
 
 /** A folder that people and agents work in. */
 export const workRules: ChangeRules = {
   logTag: "[附加目录监听]",
-  skipsFolder: (path) => SKIPPED_FOLDERS.has(nameOf(path)),
-  meaningOf: (path) => (SKIPPED_FILES.has(nameOf(path)) ? "nothing" : "files"),
+  skipsFolder: (path) => SKIPPED_FOLDERS.has(lastStepOf(path)),
+  meaningOf: (path) => (SKIPPED_FILES.has(lastStepOf(path)) ? "nothing" : "files"),
 };
 
 /**
@@ -45,7 +45,7 @@ export const sessionRules: ChangeRules = {
 export const projectRules: ChangeRules = {
   logTag: "[项目监听]",
   skipsFolder: (path) =>
-    /^(sessions$|blobs$|shadow|runtime-skills$|\.)/.test(path) || SKIPPED_FOLDERS.has(nameOf(path)),
+    /^(sessions$|blobs$|shadow|runtime-skills$|\.)/.test(path) || SKIPPED_FOLDERS.has(lastStepOf(path)),
   meaningOf(path) {
     if (["", "config.json"].includes(path)) return "configuration";
     // A checkout takes it away, and git no longer ignores what it named.

@@ -82,7 +82,7 @@ export function createMoves({ layout, presets }: SessionsPorts, parts: MoveParts
     if (earlier) throw new Error(`上一次迁移尚未完成。${earlier}`);
     const transfers = ids
       .map(records.known)
-      .map((one) => ({ title: one.title, from: placeOf(one), to: placeOf(moved(one)) }));
+      .map((one) => ({ title: one.title, from: sessionPlaceOf(one), to: sessionPlaceOf(moved(one)) }));
     const steps = transfers.map((transfer) => stepsOf(transfer, parts));
     for (const { obstacle } of steps) {
       const path = await obstacle();
@@ -185,11 +185,11 @@ export function createMoves({ layout, presets }: SessionsPorts, parts: MoveParts
 }
 
 function isAt(session: StoredAgentSession, place: SessionPlace): boolean {
-  const { workspaceId, storageLayout } = placeOf(session);
+  const { workspaceId, storageLayout } = sessionPlaceOf(session);
   return workspaceId === place.workspaceId && storageLayout === place.storageLayout;
 }
 
-function placeOf({
+function sessionPlaceOf({
   id,
   workspaceId = null,
   storageLayout = "managed",

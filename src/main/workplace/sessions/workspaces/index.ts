@@ -134,8 +134,8 @@ export function createWorkspaces({ layout, windows }: SessionsPorts) {
 
   /** Workspaces that are not named follow, in the order that they had. */
   function reorder(orderedIds: readonly string[]): AgentWorkspace[] {
-    const placeOf = ({ id }: AgentWorkspace) => (orderedIds.includes(id) ? orderedIds.indexOf(id) : orderedIds.length);
-    const ordered = list.read().toSorted((one, other) => placeOf(one) - placeOf(other));
+    const rankOf = ({ id }: AgentWorkspace) => (orderedIds.includes(id) ? orderedIds.indexOf(id) : orderedIds.length);
+    const ordered = list.read().toSorted((one, other) => rankOf(one) - rankOf(other));
     store(ordered);
     return ordered;
   }

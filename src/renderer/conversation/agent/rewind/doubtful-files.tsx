@@ -37,7 +37,7 @@ export function DoubtfulFiles({ items, namesRoot, isBusy, onInclude }: DoubtfulF
         titleId={`${id}-${group}`}
         // A file that the person has saved must not lie under hundreds of generated ones.
         items={withRenames(files).toSorted((one, other) => Number(isNew(one)) - Number(isNew(other)))}
-        nameOf={(item) => <FileName item={item} namesRoot={namesRoot} />}
+        renderName={(item) => <FileName item={item} namesRoot={namesRoot} />}
         remarkOf={remarkOf}
       />
     </div>

@@ -2,7 +2,7 @@
 import type { RewindPlanItem } from "@riziro/shared/messages";
 import { FileCheck2, FileClock, FileX2 } from "lucide-react";
 import { useId } from "react";
-import { nameOf, parentOf } from "../../../lib/paths";
+import { legibleName, parentOf } from "../../../lib/paths";
 import { FileName, FileRows } from "./file-rows";
 
 const groups = [
@@ -41,7 +41,7 @@ export type ShownItem = RewindPlanItem & { nameNow?: string };
 export function explain({ action, reason, detail, currentRevision, choice, nameNow, relativePath }: ShownItem): string {
   if (nameNow && !detail) {
     const isRenamed = parentOf(nameNow) === parentOf(relativePath);
-    return isRenamed ? `由“${nameOf(nameNow)}”改回原名` : `由“${nameNow}”移回原处`;
+    return isRenamed ? `由“${legibleName(nameNow)}”改回原名` : `由“${nameNow}”移回原处`;
   }
   if (choice?.isIncluded && action !== "keep") {
     if (action === "delete") return "命令运行期间新建";
@@ -96,7 +96,7 @@ function Group({ group, items, isDone, namesRoot }: FileOutcomesProps & { group:
       <FileRows
         titleId={titleId}
         items={items}
-        nameOf={(item) => <FileName item={item} namesRoot={namesRoot} />}
+        renderName={(item) => <FileName item={item} namesRoot={namesRoot} />}
         remarkOf={explain}
       />
     </div>

@@ -4,7 +4,7 @@ import { History } from "lucide-react";
 import { createContext, use, useState, type ReactNode } from "react";
 import { EarlierVersionItems } from "../../../attachments";
 import { legiblePath } from "../../../lib/display-path";
-import { nameOf } from "../../../lib/paths";
+import { legibleName } from "../../../lib/paths";
 import { IconButton } from "../../../ui/icon-button";
 import { Menu } from "../../../ui/menu";
 
@@ -15,7 +15,7 @@ interface FileRowsProps {
   /** Of its title. */
   titleId: string;
   items: readonly RewindPlanItem[];
-  nameOf(item: RewindPlanItem): ReactNode;
+  renderName(item: RewindPlanItem): ReactNode;
   remarkOf(item: RewindPlanItem): ReactNode;
 }
 
@@ -31,7 +31,10 @@ function VersionMenu({ path, rootId, action }: RewindPlanItem) {
   if (!kept || !rootId || (isNew && !isReplaced)) return null;
   const { sessionId, turnIds, recoveryId } = kept;
   return (
-    <Menu align="end" trigger={<IconButton size="small" label={`${nameOf(path)} 的其他版本`} icon={<History />} />}>
+    <Menu
+      align="end"
+      trigger={<IconButton size="small" label={`${legibleName(path)} 的其他版本`} icon={<History />} />}
+    >
       {!isNew && <EarlierVersionItems sessionId={sessionId} path={path} before={{ turnIds }} label="改动前的版本" />}
       {isReplaced && recoveryId && (
         <EarlierVersionItems sessionId={sessionId} path={path} before={{ recoveryId }} label="回退前的版本" />
@@ -40,7 +43,7 @@ function VersionMenu({ path, rootId, action }: RewindPlanItem) {
   );
 }
 
-export function FileRows({ titleId, items, nameOf, remarkOf }: FileRowsProps) {
+export function FileRows({ titleId, items, renderName, remarkOf }: FileRowsProps) {
   const [limit, setLimit] = useState(SHOWN_AT_FIRST);
   // A button in the place of one last row would hide nothing.
   const shown = items.length === limit + 1 ? items : items.slice(0, limit);
@@ -49,7 +52,7 @@ export function FileRows({ titleId, items, nameOf, remarkOf }: FileRowsProps) {
       <ul aria-labelledby={titleId} className="mt-0.5 pl-6">
         {shown.map((item) => (
           <li key={item.path} className="flex flex-wrap items-center justify-between gap-x-4 py-0.5">
-            {nameOf(item)}
+            {renderName(item)}
             <span className="flex min-w-0 items-center gap-1 text-caption wrap-anywhere text-muted-foreground">
               {remarkOf(item)}
               <VersionMenu {...item} />

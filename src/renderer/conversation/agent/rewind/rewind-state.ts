@@ -10,7 +10,7 @@ import type {
 import { withIncluded } from "@riziro/shared/sessions";
 import type { AgentMessage } from "@riziro/shared/waiting-messages";
 import { atom } from "jotai";
-import { nameOf } from "../../../lib/paths";
+import { legibleName } from "../../../lib/paths";
 
 /** What the person has asked for. */
 export interface RewindOrder {
@@ -51,7 +51,7 @@ export const changesGit = ({ openOperations, stashes }: RewindPlan) =>
 /** Files as a sentence names them. */
 export const filesInWords = (paths: readonly string[]): string =>
   nameSome(
-    paths.map((path) => `“${nameOf(path)}”`),
+    paths.map((path) => `“${legibleName(path)}”`),
     "个文件",
   );
 

@@ -49,7 +49,7 @@ function sharesWay({ provider, baseUrl, agentBaseUrl, apiProtocol }: ChannelForm
   return endpoint === address && chatProtocolOf(provider, baseUrl, apiProtocol).protocol === "anthropic-messages";
 }
 
-/** Whether a test of the form as it was says the same of it as it is. One without a model never spoke of any. */
+/** Whether a test of the form as it was says the same of it is. One without a model never spoke of any. */
 export function isStillTested(before: ChannelFormValues, now: ChannelFormValues): boolean {
   const hadModel = before.models.some(({ enabled }) => enabled);
   const tested = hadModel ? now : { ...now, models: before.models };
@@ -73,12 +73,12 @@ export function combineTestResults(runs: readonly TestRun[], results: readonly C
     message:
       !success && saySame
         ? messages[0]!
-        : messages.map((message, place) => `${nameOf(runs[place]!, asksChat)}：${message}`).join("；"),
+        : messages.map((message, place) => `${testedWith(runs[place]!, asksChat)}：${message}`).join("；"),
   };
 }
 
 /** `asksChat`: a run of its own does. */
-function nameOf({ runtime }: TestRun, asksChat: boolean): string {
+function testedWith({ runtime }: TestRun, asksChat: boolean): string {
   if (runtime === null) return "Chat";
   const { name } = AGENT_RUNTIMES[runtime];
   return asksChat || onlyProtocolOf(runtime) ? name : `${name} / Chat`;

@@ -54,13 +54,13 @@ function Picker({ request, isOpen, onClosed }: PickerProps) {
     [path, wanted],
   );
   const { value: plan } = useHostData("项目的位置", loadPlan);
-  const place = wanted && plan ? placeOf(plan) : undefined;
+  const place = wanted && plan ? meaningOfPlan(plan) : undefined;
 
   const confirm = useAction("无法使用这个文件夹", async () => {
     if (!path) return;
     if (!needsName) return choose(path);
     const { targetPath, ...found } = await desktopAPI.planCoreProject({ basePath: path, projectName: name.trim() });
-    const { problem } = placeOf({ targetPath, ...found });
+    const { problem } = meaningOfPlan({ targetPath, ...found });
     if (problem) throw new Error(problem);
     if (!found.target.exists) await desktopAPI.createCoreDirectory({ path: targetPath });
     choose(targetPath);
@@ -204,7 +204,7 @@ function Place({ icon, label, onClick }: { icon: React.ReactNode; label: string;
   );
 }
 
-function placeOf({ targetPath, baseExists, baseIsDirectory, target }: CoreProjectPlan): {
+function meaningOfPlan({ targetPath, baseExists, baseIsDirectory, target }: CoreProjectPlan): {
   text?: string;
   problem?: string;
 } {

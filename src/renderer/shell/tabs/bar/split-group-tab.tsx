@@ -30,7 +30,7 @@ export function SplitGroupTab({ id, group, isActive, isStop, others, right, ...a
   const activeTabId = useAtomValue(activeTabIdAtom);
   const [leftTab, rightTab] = [group.leftTabId, group.rightTabId].map((tabId) => tabs.find((tab) => tab.id === tabId));
   const browsers = useAtomValue(browserSessionStatesAtom);
-  const nameOf = (tab: TabRecord | undefined) => {
+  const tabLabel = (tab: TabRecord | undefined) => {
     const page = browsers.get(tab?.sessionId ?? "")?.tabs.find(({ tabId }) => tabId === tab?.browserTabId);
     return `${tab?.title ?? "空栏"}${page?.audible ? "（正在发声）" : ""}`;
   };
@@ -55,7 +55,7 @@ export function SplitGroupTab({ id, group, isActive, isStop, others, right, ...a
         type="button"
         role="tab"
         id={`tab-${id}`}
-        aria-label={`组合标签页：${nameOf(leftTab)} 与 ${nameOf(rightTab)}（左右双栏）`}
+        aria-label={`组合标签页：${tabLabel(leftTab)} 与 ${tabLabel(rightTab)}（左右双栏）`}
         aria-selected={isActive}
         aria-controls="tab-content"
         aria-keyshortcuts="Delete"

@@ -100,6 +100,6 @@ function focusComposerToolbar(): boolean {
 const isInHome = (target: Element | null) => marks.findHome()?.contains(target) === true;
 
 function nearestOf(from: HTMLElement, elements: readonly HTMLElement[], direction: Direction) {
-  const placeOf = (id: HTMLElement) => ({ id, rect: id.getBoundingClientRect() });
-  return findNearestInDirection(placeOf(from), elements.map(placeOf), direction)?.id;
+  const withRect = (id: HTMLElement) => ({ id, rect: id.getBoundingClientRect() });
+  return findNearestInDirection(withRect(from), elements.map(withRect), direction)?.id;
 }

@@ -8,7 +8,7 @@ import {
   type SDKUserMessage,
 } from "@riziro/shared/agent-messages";
 import type { ShownAttachment } from "../../../attachments";
-import { nameOf } from "../../../lib/paths";
+import { legibleName } from "../../../lib/paths";
 import { recordsField, textField, type ToolCall } from "../../tools/tool-call";
 
 type ToolUse = Extract<SDKContentBlock, { type: "tool_use" }>;
@@ -113,7 +113,7 @@ export function toolImageOf(candidate: unknown): ShownAttachment[] {
   const localPath = textField(candidate, "localPath", "path");
   const mediaType = textField(candidate, "mediaType");
   if (!localPath || !/^image\/[\w+.-]+$/.test(mediaType)) return [];
-  return [{ localPath, mediaType, filename: textField(candidate, "filename") || nameOf(localPath) }];
+  return [{ localPath, mediaType, filename: textField(candidate, "filename") || legibleName(localPath) }];
 }
 
 function inlineImageOf(part: Record<string, unknown>): string[] {

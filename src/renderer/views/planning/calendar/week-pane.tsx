@@ -123,7 +123,7 @@ const DaySegments = memo(function DaySegments({
 }: WeekDeeds & { contents: WeekDay }) {
   return contents.timedSegments.map((segment) => {
     const { item, start, end } = segment;
-    const { style, height } = placeOf(segment, contents.day);
+    const { style, height } = blockLayout(segment, contents.day);
     if (item.kind === "automation") {
       const { id, automations, count } = item;
       return (
@@ -186,7 +186,7 @@ const DaySegments = memo(function DaySegments({
   });
 });
 
-function placeOf(
+function blockLayout(
   { start, end, lane, laneCount }: TimedSegment<TimedItem>,
   day: number,
 ): { style: CSSProperties; height: number } {

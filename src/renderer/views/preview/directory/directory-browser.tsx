@@ -5,7 +5,7 @@ import { useCallback, useState } from "react";
 import { legiblePath } from "../../../lib/display-path";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { notePlace } from "../../../lib/hands";
-import { nameOf, parentOf } from "../../../lib/paths";
+import { legibleName, parentOf } from "../../../lib/paths";
 import { useHostData } from "../../../lib/use-host-data";
 import { useOpenFilePreview } from "../../../state";
 import { useHasDraft } from "../../../state/previews/text-drafts";
@@ -53,7 +53,7 @@ export function DirectoryBrowser({ directory, access }: DirectoryBrowserProps) {
         </Button>
         <FileTypeIcon name="" isDirectory />
         <span title={current} className="min-w-0 flex-1 truncate">
-          {nameOf(current)}
+          {legibleName(current)}
         </span>
         <span className="text-caption text-muted-foreground tabular-nums">
           {isLoading ? "读取中" : `${entries?.length ?? 0} 项`}
@@ -67,7 +67,7 @@ export function DirectoryBrowser({ directory, access }: DirectoryBrowserProps) {
             title={failure}
             description={<span className="wrap-anywhere">{current}</span>}
             action={
-              current !== directory && <Button onClick={() => visit(directory)}>回到“{nameOf(directory)}”</Button>
+              current !== directory && <Button onClick={() => visit(directory)}>回到“{legibleName(directory)}”</Button>
             }
           />
         ) : entries?.length === 0 ? (

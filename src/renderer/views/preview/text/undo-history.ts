@@ -15,15 +15,15 @@ const places = StateField.define<readonly Place[]>({
     if (!transaction.docChanged) return known;
     const { changes, startState } = transaction;
     const moved = known.map(({ from, to }) =>
-      placeOf(changes.mapPos(from, 1), changes.mapPos(Math.min(to, startState.doc.length), -1)),
+      seenRange(changes.mapPos(from, 1), changes.mapPos(Math.min(to, startState.doc.length), -1)),
     );
     if (transaction.annotation(Transaction.addToHistory) === false) return moved;
-    changes.iterChangedRanges((_, __, from, to) => moved.push(placeOf(from, to)));
+    changes.iterChangedRanges((_, __, from, to) => moved.push(seenRange(from, to)));
     return joined(moved);
   },
 });
 
-const placeOf = (from: number, to: number): Place => ({ from, to: Math.max(from + 1, to) });
+const seenRange = (from: number, to: number): Place => ({ from, to: Math.max(from + 1, to) });
 
 function joined(all: readonly Place[]): Place[] {
   const result: Place[] = [];

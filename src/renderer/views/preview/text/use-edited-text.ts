@@ -4,7 +4,7 @@ import { useEffect, useEffectEvent, useState } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { withLineEndsOf } from "../../../lib/line-ends";
 import { mergeTexts } from "../../../lib/merge-texts";
-import { nameOf } from "../../../lib/paths";
+import { legibleName } from "../../../lib/paths";
 import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import type { TextDraft } from "../../../state/previews/text-drafts";
@@ -51,7 +51,7 @@ export function useEditedText(
     const merged = mergeTexts(basedOn, text, theirs);
     if (merged === undefined) return false;
     await write(merged, text, theirs);
-    toast.info("已保存，并保留了别处的改动", { description: `你编辑时，“${nameOf(filePath)}”也在别处改过。` });
+    toast.info("已保存，并保留了别处的改动", { description: `你编辑时，“${legibleName(filePath)}”也在别处改过。` });
     return true;
   }
   const saving = useAction("保存失败", async () => {
@@ -66,7 +66,7 @@ export function useEditedText(
   const overwriting = useAction("保存失败", () => write(draft!.text, draft!.text));
 
   return {
-    name: nameOf(filePath),
+    name: legibleName(filePath),
     text: draft?.text ?? content,
     basedOn: draft?.basedOn ?? content,
     /** What lies on disk now. */
@@ -92,7 +92,7 @@ export function useEditedText(
         event.preventDefault();
         toast.warning("这个文件又有了新的修改", { description: "保存以后，就能找回放弃的那些。" });
       }
-      toast.info(`已放弃对“${nameOf(filePath)}”的修改`, {
+      toast.info(`已放弃对“${legibleName(filePath)}”的修改`, {
         duration: TAKEN_BACK_MS,
         action: { label: "找回", onClick: takeBack },
       });

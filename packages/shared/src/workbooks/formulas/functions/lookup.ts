@@ -24,7 +24,7 @@ function placeInOrder(wanted: Value, list: readonly Value[], direction = 1): num
   return found[0];
 }
 
-function placeOf(wanted: Value, list: readonly Value[], way: number): number {
+function positionOfValue(wanted: Value, list: readonly Value[], way: number): number {
   if (wanted instanceof Fault) throw wanted;
   if (way !== 0) return placeInOrder(wanted, list, way);
   const place = list.findIndex(matcher(wanted));
@@ -39,7 +39,7 @@ function inTable(turn: (rows: Rows) => Rows) {
     return forEach([wanted!.each(), line!.each()], ([value = null, number = null]) => {
       const column = lines[Math.trunc(numberOf(number)) - 1];
       if (!column) throw fault(numberOf(number) < 1 ? "#VALUE!" : "#REF!");
-      return column[placeOf(value, lines[0]!, way)]!;
+      return column[positionOfValue(value, lines[0]!, way)]!;
     });
   };
 }
@@ -81,7 +81,7 @@ export const lookup: Works = {
     const rows = list!.rows();
     if (!isLine(rows)) throw fault("#N/A");
     const direction = Math.sign(whole(way, 1));
-    return forEach([wanted!.each()], ([value = null]) => placeOf(value, rows.flat(), direction) + 1);
+    return forEach([wanted!.each()], ([value = null]) => positionOfValue(value, rows.flat(), direction) + 1);
   },
   LOOKUP([wanted, list, answers]) {
     const rows = list!.rows();

@@ -54,7 +54,7 @@ export function record(
 ): string {
   const eventId = randomUUID();
   const presets = listPresets(event.workspaceSlug);
-  const nameOf = (reference: PresetReference | undefined) =>
+  const presetNameOf = (reference: PresetReference | undefined) =>
     presets.find((preset) => isSamePreset(presetReferenceTo(preset), reference))?.name;
   const isStored = appendAudit({
     version: 1,
@@ -62,8 +62,8 @@ export function record(
     timestamp: Date.now(),
     sessionId,
     ...event,
-    fromName: nameOf(event.from),
-    toName: nameOf(event.to),
+    fromName: presetNameOf(event.from),
+    toName: presetNameOf(event.to),
     elevatesCapabilities: event.gains.length > 0,
   });
   if (!isStored) throw new Error(failure);

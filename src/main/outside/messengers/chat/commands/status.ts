@@ -60,15 +60,15 @@ async function statusOnCore(
     // The session's project may be away.
     (async () => desk.filesOf(session))().catch(() => []),
   ]);
-  const nameOf = (all: readonly { id: string; name: string }[], id: string | null | undefined) =>
+  const nameById = (all: readonly { id: string; name: string }[], id: string | null | undefined) =>
     all.find((one) => one.id === id)?.name ?? "无";
   const entries = files.slice(0, MOST_FILES).map(({ name, isDirectory }) => `${isDirectory ? "[目录] " : ""}${name}`);
   return [
     `会话：${title}`,
     `状态：${isRunning ? "运行中" : "空闲"}`,
     `内核：${agentRuntimeLabel(runtime)}`,
-    `工作区：${nameOf(workspaces, workspaceId)}`,
-    `模型：${nameOf(channels, channelId)} / ${modelId ?? "无"}`,
+    `工作区：${nameById(workspaces, workspaceId)}`,
+    `模型：${nameById(channels, channelId)} / ${modelId ?? "无"}`,
     ...(entries.length > 0 ? ["会话文件：", ...entries] : []),
   ].join("\n");
 }

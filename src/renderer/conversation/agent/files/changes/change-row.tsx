@@ -4,7 +4,7 @@ import type { FilePreviewRequest } from "../../../../state";
 import { FileTypeIcon } from "../../../../ui/file-type-icon";
 import { ContextMenu } from "../../../../ui/menu";
 import { fileRow, rowNote, selectedRow } from "../../../../ui/tree/row-look";
-import { nameOf } from "../../../../lib/paths";
+import { legibleName } from "../../../../lib/paths";
 import { usePlaces } from "../session-places";
 import { EntryMenu } from "../tree/entry-menu";
 import { dragAsMentions } from "../tree/file-actions";
@@ -54,7 +54,7 @@ export function ChangeRow({
         className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-sm text-start -outline-offset-2"
       >
         <FileTypeIcon name={path} />
-        <span className="min-w-0 one-line">{nameOf(path)}</span>
+        <span className="min-w-0 one-line">{legibleName(path)}</span>
         <span className="min-w-0 flex-1 one-line text-caption text-muted-foreground">{note}</span>
         {state}
       </button>

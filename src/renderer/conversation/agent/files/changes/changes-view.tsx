@@ -11,7 +11,7 @@ import { EmptyState } from "../../../../ui/empty-state";
 import { LongList } from "../../../../ui/long-list";
 import { StatusNotice } from "../../../../ui/status-notice";
 import { panelStateOf } from "../panel-state";
-import { isAgentNote, joinPath, nameOf, parentOf, pathBelow } from "../../../../lib/paths";
+import { isAgentNote, joinPath, legibleName, parentOf, pathBelow } from "../../../../lib/paths";
 import { Section } from "../section";
 import { foldersOf, useFileData, usePlaces } from "../session-places";
 import { ChangeNote, ChangeRow } from "./change-row";
@@ -114,7 +114,7 @@ function ChangeLists({ worktreePath, onChooseRepositories }: ChangeListsProps) {
   return (
     <>
       {failures.map(({ gitRoot, reason }) => (
-        <StatusNotice key={gitRoot} message={`无法读取“${nameOf(gitRoot)}”的改动：${reason}`} onRetry={reload} />
+        <StatusNotice key={gitRoot} message={`无法读取“${legibleName(gitRoot)}”的改动：${reason}`} onRetry={reload} />
       ))}
       {!worktreePath && own.length === 0 && inGit.size > 0 && (
         <p className="px-2 pb-2 text-caption text-muted-foreground">这个会话没有改动文件。</p>

@@ -3,7 +3,7 @@ import { useStore } from "jotai";
 import { FolderGit2, FolderPlus, Trash2 } from "lucide-react";
 import { useCallback, useEffect } from "react";
 import { desktopAPI } from "../../../../lib/desktop-api";
-import { nameOf, parentOf } from "../../../../lib/paths";
+import { legibleName, parentOf } from "../../../../lib/paths";
 import { useAction } from "../../../../lib/use-action";
 import { useHostData } from "../../../../lib/use-host-data";
 import { chooseFolder } from "../../../../state";
@@ -41,7 +41,7 @@ export function RepositoriesDialog({ workspaceSlug, isOpen, onClose, onChanged }
   const add = useAction("仓库没能添加", async () => {
     const repoPath = await chooseFolder(store, { title: "选择 Git 仓库" });
     if (!repoPath) return;
-    const repo = { name: nameOf(repoPath), repoPath, worktreesPath: parentOf(repoPath) };
+    const repo = { name: legibleName(repoPath), repoPath, worktreesPath: parentOf(repoPath) };
     await desktopAPI.addWorktreeRepo(workspaceSlug, repo);
     changed();
   });

@@ -6,7 +6,7 @@ import { useOpenFilePreview } from "../../../../state";
 import { Badge } from "../../../../ui/badge";
 import { Button } from "../../../../ui/button";
 import { panelStateOf } from "../panel-state";
-import { joinPath, nameOf, parentOf } from "../../../../lib/paths";
+import { joinPath, legibleName, parentOf } from "../../../../lib/paths";
 import { Section } from "../section";
 import { usePlaces } from "../session-places";
 import { ChangeNote, ChangeRow } from "./change-row";
@@ -27,7 +27,7 @@ export const fullPathOf = ({ gitRoot, filePath }: { gitRoot: string; filePath: s
 const countsOf = ({ status, additions, deletions }: GitChangedFile) => `${status} ${additions} ${deletions}`;
 
 function noteOf({ filePath, status, renamedFrom }: GitChangedFile): string {
-  const what = status === "deleted" ? "(已删除) " : renamedFrom ? `(原名 ${nameOf(renamedFrom)}) ` : "";
+  const what = status === "deleted" ? "(已删除) " : renamedFrom ? `(原名 ${legibleName(renamedFrom)}) ` : "";
   return what + parentOf(filePath);
 }
 
@@ -104,7 +104,7 @@ export function RepositoryChanges({ changes, dirPath, baseRef, ownPaths, onRever
       {[...Map.groupBy(shown, groupOf)].map(([group, rows]) => {
         const whose = !ownPaths ? "" : isOwn(rows[0]!) ? "本会话改动的 " : "其他未提交的 ";
         return (
-          <Section key={group} title={`${nameOf(rows[0]!.gitRoot)} · ${whose}${groups.get(group)!.length} 个文件`}>
+          <Section key={group} title={`${legibleName(rows[0]!.gitRoot)} · ${whose}${groups.get(group)!.length} 个文件`}>
             {rows.map(rowOf)}
           </Section>
         );

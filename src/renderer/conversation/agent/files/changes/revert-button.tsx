@@ -7,7 +7,7 @@ import { useAction } from "../../../../lib/use-action";
 import { Confirmation } from "../../../../ui/confirmation";
 import { IconButton } from "../../../../ui/icon-button";
 import { rowButton } from "../../../../ui/tree/row-look";
-import { joinPath, nameOf } from "../../../../lib/paths";
+import { joinPath, legibleName } from "../../../../lib/paths";
 import { usePlaces } from "../session-places";
 
 function consequenceOf({ status, isNew, renamedFrom, hasOnlyNewCase, isConflicted }: GitChangedFile): string {
@@ -48,7 +48,7 @@ export function RevertButton({
     setWriters(await desktopAPI.getFileWriters(sessionId, joinPath(gitRoot, filePath)).catch(() => undefined));
     setIsAsking(true);
   });
-  const revert = useAction(`“${nameOf(filePath)}”没有还原`, async () => {
+  const revert = useAction(`“${legibleName(filePath)}”没有还原`, async () => {
     await desktopAPI.revertFile({ dirPath, filePath, gitRoot, sessionId }).finally(() => setIsAsking(false));
     onReverted();
   });
@@ -59,7 +59,7 @@ export function RevertButton({
       </span>
       <Confirmation
         isOpen={isAsking}
-        title={`还原“${nameOf(filePath)}”？`}
+        title={`还原“${legibleName(filePath)}”？`}
         description={whoseWork(writers, sessionId) + consequenceOf(file)}
         confirmLabel="还原"
         tone={file.status === "modified" && !file.isNew && !file.renamedFrom ? "danger" : "neutral"}

@@ -5,7 +5,7 @@ import { desktopAPI } from "../../../../lib/desktop-api";
 import { Button } from "../../../../ui/button";
 import { IconButton } from "../../../../ui/icon-button";
 import { Menu, MenuCheckItem, MenuHeading } from "../../../../ui/menu";
-import { nameOf } from "../../../../lib/paths";
+import { legibleName } from "../../../../lib/paths";
 import { useFileData, usePlaces } from "../session-places";
 
 interface WorktreeSelectorProps {
@@ -19,7 +19,10 @@ export function WorktreeSelector({ selected, onSelect }: WorktreeSelectorProps) 
   const folders = [cwd, ...attachedToSession.directories].join("\0");
   const load = useCallback(async () => {
     const configured = await desktopAPI.getWorktreeRepos(workspaceSlug);
-    const repos = [...configured, ...folders.split("\0").map((repoPath) => ({ name: nameOf(repoPath), repoPath }))];
+    const repos = [
+      ...configured,
+      ...folders.split("\0").map((repoPath) => ({ name: legibleName(repoPath), repoPath })),
+    ];
     const listed = await Promise.all(
       repos.map(({ repoPath }) => desktopAPI.listWorktrees(repoPath, sessionId).catch(() => [])),
     );

@@ -9,7 +9,7 @@ import {
   asFolder,
   joinPath,
   lastPartOf,
-  nameOf,
+  legibleName,
   parentOf,
   pathBelow,
   type PathMove,
@@ -48,7 +48,7 @@ export async function moveFiles(
 ): Promise<void> {
   for (const path of outermost(paths)) {
     const moving = desktopAPI.moveAttachedFile(path, folder, access).catch(explainReach);
-    if (await aloud(`无法移动“${nameOf(path)}”`, moving)) {
+    if (await aloud(`无法移动“${legibleName(path)}”`, moving)) {
       await follow(store, { from: path, to: joinPath(folder, lastPartOf(path)) }, access);
     }
   }
@@ -63,9 +63,10 @@ function explainReach(error: unknown): never {
 export async function trashFiles(paths: readonly string[], access: FileAccess): Promise<void> {
   const moved: string[] = [];
   for (const path of outermost(paths)) {
-    if (await aloud(`“${nameOf(path)}”没有移到回收站`, desktopAPI.moveAttachedToTrash(path, access))) moved.push(path);
+    if (await aloud(`“${legibleName(path)}”没有移到回收站`, desktopAPI.moveAttachedToTrash(path, access)))
+      moved.push(path);
   }
-  if (moved[0]) toast.success(`已移到回收站：${moved.length > 1 ? `${moved.length} 项` : nameOf(moved[0])}`);
+  if (moved[0]) toast.success(`已移到回收站：${moved.length > 1 ? `${moved.length} 项` : legibleName(moved[0])}`);
 }
 
 export function mentionOf(places: SessionPlaces, path: string): Mention {

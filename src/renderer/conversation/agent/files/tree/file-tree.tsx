@@ -9,7 +9,7 @@ import { Confirmation } from "../../../../ui/confirmation";
 import { indentOf } from "../../../../ui/tree/row-look";
 import { walkTree } from "../../../../ui/tree/walk-tree";
 import { panelStateOf } from "../panel-state";
-import { nameOf, pathBelow } from "../../../../lib/paths";
+import { legibleName, pathBelow } from "../../../../lib/paths";
 import { useFileData, usePlaces } from "../session-places";
 import { EntryRow, type EntryRowProps } from "./entry-row";
 import { outermost } from "./file-actions";
@@ -42,7 +42,7 @@ export function AttachedTree({ label, paths, isDirectory, onDetach }: AttachedTr
         paths.map((path, place) => (
           <Branch
             key={path}
-            entry={{ name: nameOf(path), path, isDirectory }}
+            entry={{ name: legibleName(path), path, isDirectory }}
             depth={0}
             isStop={place === 0}
             onDetach={onDetach}
@@ -75,7 +75,7 @@ function Tree({
       </div>
       <Confirmation
         isOpen={asked.isOpen}
-        title={`永久删除${asked.paths.map((path) => `“${nameOf(path)}”`).join("、")}？`}
+        title={`永久删除${asked.paths.map((path) => `“${legibleName(path)}”`).join("、")}？`}
         description="不经过回收站，删除后无法恢复。文件夹会连同其中的全部内容一起删除。"
         confirmLabel="永久删除"
         tone="danger"

@@ -1,5 +1,5 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from "fflate";
-import { cells, columnOf, encoded, Fault, missingAnswers, placeOf, type Answer } from "@riziro/shared/workbooks";
+import { cells, columnOf, encoded, Fault, missingAnswers, cellNumber, type Answer } from "@riziro/shared/workbooks";
 
 const mostUnpacked = 128 * 1024 * 1024;
 
@@ -15,7 +15,7 @@ export function fillResults(workbook: Uint8Array): Uint8Array<ArrayBuffer> | und
     const filled = readPart(part).replaceAll(
       cells,
       (cell, letters: string, number: string, attributes: string, content = "") => {
-        const answer = ofSheet.get(placeOf(Number(number), columnOf(letters)));
+        const answer = ofSheet.get(cellNumber(Number(number), columnOf(letters)));
         if (!answer) return cell;
         const [before = ""] = content.split(/<v[ />]/);
         return `<c r="${letters}${number}"${attributes.replace(/ t="[^"]*"/, "")}${answerXml(answer, before)}`;
