@@ -10,7 +10,7 @@ import { projectFolder } from "./setup/project.mjs";
 
 await prepareToDevelop();
 const { context } = await import("esbuild");
-const { companionBundles, hostBundle } = await import("./build/bundles.mjs");
+const { bundlesBesideHost, hostBundle } = await import("./build/bundles.mjs");
 const { copyShippedFolders } = await import("./build/shipped-folders.mjs");
 await copyShippedFolders("dist/development");
 
@@ -58,7 +58,7 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
   });
 }
 
-const bundles = [hostBundle({ outputFile: hostFile }), ...companionBundles("dist/development")];
+const bundles = [hostBundle({ outputFile: hostFile }), ...bundlesBesideHost("dist/development")];
 let waitingFor = bundles.length;
 for (const bundle of bundles) {
   let isFirst = true;

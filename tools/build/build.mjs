@@ -3,7 +3,7 @@ import path from "node:path";
 import { build as bundle } from "esbuild";
 import { build as buildPages } from "vite";
 import { projectFolder } from "../setup/project.mjs";
-import { companionBundles, hostBundle, starterBundle } from "./bundles.mjs";
+import { bundlesBesideHost, hostBundle, starterBundle } from "./bundles.mjs";
 import { bundleLibraries } from "./libraries.mjs";
 import { copyShippedFolders } from "./shipped-folders.mjs";
 import { writeWindowlessNode } from "./windowless.mjs";
@@ -22,7 +22,7 @@ async function bundleHost() {
 
 const parts = await Promise.allSettled([
   bundleHost(),
-  ...companionBundles().map((options) => bundle(options)),
+  ...bundlesBesideHost().map((options) => bundle(options)),
   bundle(starterBundle()),
   copyShippedFolders("dist"),
   process.platform === "win32" && writeWindowlessNode(path.join(projectFolder, "dist/riziro.exe")),

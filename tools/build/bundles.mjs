@@ -51,7 +51,7 @@ export const pageVisitorBundle = ({ outputFile = "dist/page-visitor.js" } = {}) 
   pageScriptBundle({ entry: "src/page-visitor/index.ts", outputFile });
 
 /** What lies beside the host's own folder: programs and threads that it starts, and scripts that it hands to pages. */
-export function companionBundles(folder = "dist") {
+export function bundlesBesideHost(folder = "dist") {
   const program = (name, entry) => hostBundle({ entry, outputFile: `${folder}/${name}.js` });
   const script = (name, entry) => pageScriptBundle({ entry, outputFile: `${folder}/${name}.js` });
   return [

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
-import { companionBundles, hostBundle } from "../build/bundles.mjs";
+import { bundlesBesideHost, hostBundle } from "../build/bundles.mjs";
 import { projectFolder } from "../setup/project.mjs";
 
 interface Manifest {
@@ -20,7 +20,7 @@ const readManifest = (folder: string) =>
  * here. Paths from the project's folder.
  */
 export function collectLibraries(): string[] {
-  const bundles = [hostBundle(), ...companionBundles()];
+  const bundles = [hostBundle(), ...bundlesBesideHost()];
   // The one for functions of the system is looked up where one is called.
   const outside = [...bundles.flatMap(({ external = [] }) => external), "koffi"];
   return installed((name) => outside.some((each) => path.matchesGlob(name, each)));

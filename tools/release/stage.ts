@@ -5,17 +5,17 @@ import path from "node:path";
 import { linkOrCopy, linkTree, openInstallation, STARTER_NAME, WINDOWLESS_PROGRAM } from "@riziro/storage/installation";
 import type { Release, ReleasePart } from "@riziro/shared/release-feed";
 import { DATA_FORMAT } from "@riziro/shared/releases";
-import { companionBundles } from "../build/bundles.mjs";
+import { bundlesBesideHost } from "../build/bundles.mjs";
 import { projectFolder } from "../setup/project.mjs";
 import { collectLibraries, licensesWithin } from "./collect-libraries";
 
 /** A larger library is a part of its own, since it changes seldom and nobody should fetch it with every version. */
 const LARGE_BYTES = 30 * 1024 * 1024;
-/** Of what the build makes and tests leave in its folder: the program, its companions, and the folders that come along. */
+/** Of what the build makes and tests leave in its folder: the program, what it starts, and the folders that come along. */
 const shipped = [
   "main",
   "renderer",
-  ...companionBundles().map(({ outfile }) => path.basename(outfile!)),
+  ...bundlesBesideHost().map(({ outfile }) => path.basename(outfile!)),
   ...readdirSync(path.join(projectFolder, "shipped")),
 ];
 /** What the machine has made of the program for itself, and what helps to read it. */

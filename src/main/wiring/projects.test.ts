@@ -548,7 +548,7 @@ test.runIf(knowsLinks)(
     sessions.appendMessages("greedy", [prompt(LONG, "long")]);
     if (process.platform !== "win32") {
       execFileSync("mkfifo", [at("sessions/greedy/greedy-graph.jsonl")]);
-      expect(() => sessions.companionPathsOf("greedy")).toThrow("不是普通文件");
+      expect(() => sessions.pathsBesideLogOf("greedy")).toThrow("不是普通文件");
     }
     for (const { id } of own) await remove(id);
     expect([contentOf(outside), existsSync(transcript)]).toEqual([before, true]);

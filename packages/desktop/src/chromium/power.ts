@@ -38,18 +38,18 @@ export function createPower(): Power {
     // Where the browser cannot ask the desktop, it takes every screen for a locked one.
     if (process.platform === "linux" && !process.env["DBUS_SESSION_BUS_ADDRESS"]) return;
     await delay(calmMs, undefined, { ref: false });
-    const companion = await browser.findCompanion();
-    if (!companion) return;
+    const extension = await browser.findOwnExtension();
+    if (!extension) return;
     for (let isLocked = false; ;) {
-      const isLockedNow = (await companion.ask(nextState)) === "locked";
+      const isLockedNow = (await extension.ask(nextState)) === "locked";
       if (isLockedNow !== isLocked) happened.call(isLockedNow ? "locked" : "unlocked");
       isLocked = isLockedNow;
     }
   }
 
   async function holdOrRelease(): Promise<void> {
-    const companion = await current?.findCompanion();
-    await companion?.ask(`chrome.power.${wakers.size > 0 ? 'requestKeepAwake("system")' : "releaseKeepAwake()"}`);
+    const extension = await current?.findOwnExtension();
+    await extension?.ask(`chrome.power.${wakers.size > 0 ? 'requestKeepAwake("system")' : "releaseKeepAwake()"}`);
   }
   const tellBrowser = () => void holdOrRelease().catch(() => {}); // it has ended, and the next one is told
 

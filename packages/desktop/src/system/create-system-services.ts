@@ -11,7 +11,7 @@ import { externalAddress } from "./external-address";
 import { withFileEndings } from "./file-endings";
 import { createLinux } from "./linux";
 import { createMacos } from "./macos";
-import type { Platform } from "./platform";
+import type { OperatingSystem } from "./operating-system";
 import { createSecureStorage, type SystemSecureStorage } from "./secure-storage";
 import { createWindows } from "./windows";
 
@@ -106,7 +106,7 @@ export function createSystemServices(options: {
   };
 }
 
-function createPlatform(): Platform {
+function createPlatform(): OperatingSystem {
   if (process.platform === "darwin") return createMacos();
   if (process.platform === "win32") return createWindows();
   return createLinux();

@@ -89,7 +89,7 @@ test.each<[name: string, files: Case]>([
     "the file is torn, the previous version good",
     { main: '{"ver', bak: json(1), read: ["recovered", 1], setAside: ['{"ver'] },
   ],
-  ["the file is missing, its companions are not", { tmp: "{", bak: json(1), read: ["recovered", 1] }],
+  ["the file is missing, its spares are not", { tmp: "{", bak: json(1), read: ["recovered", 1] }],
   ["the file is empty", { main: " \n", tmp: json(2), read: ["recovered", 2], setAside: [" \n"] }],
   ["the file holds another document", { main: "[]", bak: json(1), read: ["recovered", 1], setAside: ["[]"] }],
   ["the very first write was cut off", { tmp: '{"ver', read: ["missing", 0] }],

@@ -27,13 +27,13 @@ interface JsonDocumentOptions<Value> {
   isReadOnly?: boolean;
   /**
    * For data that only a person can judge: a damaged file is refused like one of a newer version, and keeps its place
-   * until somebody has repaired it or moved it away. Only then do its companions stand in for it. A text says what is
+   * until somebody has repaired it or moved it away. Only then do its spares stand in for it. A text says what is
    * damaged.
    */
   refusesDamaged?: boolean | string;
   /** Its store makes it again from other files, and asks the person about that: its damage is no loss. */
   isRebuilt?: boolean;
-  /** Git takes it away too, on a branch that does not have it. Then it is gone, and no companion brings it back. */
+  /** Git takes it away too, on a branch that does not have it. Then it is gone, and no spare brings it back. */
   isVersioned?: boolean;
   /** For data that only programs read: without line breaks and blanks. */
   isCompact?: boolean;
@@ -43,7 +43,7 @@ interface JsonDocumentOptions<Value> {
 
 /**
  * Says that a document is whole but not for this program, such as one of a newer version. Reading and writing fail
- * with it, no companion takes the document's place, and every file stays as it is.
+ * with it, no spare takes the document's place, and every file stays as it is.
  */
 export class DocumentRefusal extends Error {}
 
@@ -62,7 +62,7 @@ export interface JsonDocument<Value> {
 
 export interface StoredDocument<Value> {
   /**
-   * "recovered": from a companion, the file itself was missing or damaged.
+   * "recovered": from a spare, the file itself was missing or damaged.
    * "missing": nothing was ever stored; the value is the initial one.
    * "damaged": something is stored and nothing of it can be read. The value is the initial one, and the files stay
    * until the next write sets them aside. A store whose data cannot be made again refuses to write then.
@@ -126,7 +126,7 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
   }
 
   interface Found extends StoredDocument<Value> {
-    /** The companion that holds the value. */
+    /** The spare that holds the value. */
     source?: string;
     unreadable: string[];
   }
@@ -145,11 +145,11 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
     if (main.kind === "missing" && options.isVersioned) {
       return { state: "missing", value: options.initial(), unreadable: [] };
     }
-    const companions = [candidate, backup].map((source) => ({ source, version: readCompanion(source, options.parse) }));
+    const spares = [candidate, backup].map((source) => ({ source, version: readSpare(source, options.parse) }));
     if (main.kind === "damaged") console.warn(`[数据恢复] 主索引文件损坏: ${path}`);
     const unreadable = main.kind === "missing" ? [] : [path];
 
-    for (const { source, version } of companions) {
+    for (const { source, version } of spares) {
       if (version.kind === "good") {
         console.info(`[数据恢复] 从 ${source.slice(path.length)} 文件恢复: ${path}`);
         return { state: "recovered", value: version.value, source, unreadable };
@@ -162,10 +162,10 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
     return { state: unreadable.length > 0 ? "damaged" : "missing", value: options.initial(), unreadable };
   }
 
-  /** A companion that is not needed may be anything, but one that refuses must not be written over. */
-  function assertNoRefusal(companion: string): void {
+  /** A spare that is not needed may be anything, but one that refuses must not be written over. */
+  function assertNoRefusal(spare: string): void {
     try {
-      readCompanion(companion, options.parse);
+      readSpare(spare, options.parse);
     } catch (error) {
       if (error instanceof DocumentRefusal) throw error;
     }
@@ -203,9 +203,9 @@ export function createJsonDocument<Value>(options: JsonDocumentOptions<Value>): 
 type Version<Value> = { kind: "good"; value: Value } | { kind: "missing" | "blank" | "damaged"; cause?: unknown };
 
 /**
- * Companions are always our own. In a folder that others fill, a link in their place would show us what is not theirs.
+ * Spares are always our own. In a folder that others fill, a link in their place would show us what is not theirs.
  */
-function readCompanion<Value>(path: string, parse: (stored: unknown) => Value): Version<Value> {
+function readSpare<Value>(path: string, parse: (stored: unknown) => Value): Version<Value> {
   const found = lstatSync(path, { throwIfNoEntry: false });
   if (!found) return { kind: "missing" };
   if (found.isSymbolicLink()) return { kind: "damaged", cause: new Error(`不是普通文件: ${path}`) };

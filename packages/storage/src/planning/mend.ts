@@ -8,7 +8,7 @@ import { columnsOf, completeSchema, dropDangling, tableNames } from "./schema";
 /** What SQLite says of a file that has lost parts, or that is none of its own. */
 const DAMAGED = new Set([11, 26]);
 const SIGNATURE = "SQLite format 3\0";
-const COMPANIONS = ["", "-wal", "-shm"];
+const ENDINGS = ["", "-wal", "-shm"];
 
 export const isDamage = (error: unknown): boolean =>
   DAMAGED.has(Number((Object(error) as { errcode?: unknown }).errcode) & 0xff);
@@ -22,7 +22,7 @@ export function finishMending(path: string): void {
 
 export function mendPlanningDatabase(path: string): void {
   const mended = mendedPath(path);
-  for (const companion of COMPANIONS) rmSync(mended + companion, { force: true });
+  for (const ending of ENDINGS) rmSync(mended + ending, { force: true });
   const target = openDatabase(mended);
   let count: number;
   try {
@@ -41,9 +41,7 @@ export function mendPlanningDatabase(path: string): void {
   } finally {
     target.close();
   }
-  const [kept = path] = COMPANIONS.filter((companion) => existsSync(path + companion)).map((each) =>
-    setAside(path + each),
-  );
+  const [kept = path] = ENDINGS.filter((ending) => existsSync(path + ending)).map((each) => setAside(path + each));
   finishMending(path);
   tellDamage({ path: kept, loss: `已损坏，救回了其中 ${count} 条记录，其余的没有了` });
 }

@@ -16,7 +16,7 @@ import { layoutOf, type SessionStorePaths } from "../root";
 import { sumDailyTokens, type CountedTokens } from "./daily-tokens";
 import { EMPTY_OUTLINE, extendOutline, type Outline } from "./outline";
 import { createSessionSearch, searchSessions, type SessionSearch } from "./search";
-import { companionPaths, messagePathIn, type MessagePath } from "./session-files";
+import { pathsBesideLog, messagePathIn, type MessagePath } from "./session-files";
 import type { StoredAgentSession } from "./session-index";
 import { readStoredMessage } from "./stored-message";
 
@@ -226,7 +226,7 @@ export function createMessageStore(paths: SessionStorePaths, options: MessageSto
       const files = [
         messagePath(sessionId),
         indexPathOf(sessionId),
-        ...companionPaths(paths, sessionId, options.messagePath),
+        ...pathsBesideLog(paths, sessionId, options.messagePath),
       ];
       outlines.delete(sessionId);
       logs.delete(sessionId);

@@ -14,7 +14,7 @@ export function messagePathIn({ sessionsDir }: Pick<SessionStorePaths, "sessions
 }
 
 /** What lies beside the log: the session's task graph and the ledger of its engine. */
-export function companionPaths(paths: SessionStorePaths, sessionId: string, messagePath?: MessagePath): string[] {
+export function pathsBesideLog(paths: SessionStorePaths, sessionId: string, messagePath?: MessagePath): string[] {
   const name = assertSafePathSegment(sessionId, "sessionId");
   const folder = messagePath && dirname(messagePath(sessionId));
   return [join(folder ?? paths.graphDir, name + GRAPH), join(folder ?? paths.harnessDir, name + HARNESS)];

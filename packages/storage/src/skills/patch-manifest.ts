@@ -40,7 +40,7 @@ export function patchSkillManifest(skillDir: string, patch: JsonRecord): SkillMa
     rmSync(path, { force: true });
     return { path, removed: true, issues };
   }
-  // No companions beside it: whatever lies in the folder counts as content of the Skill.
+  // No spares beside it: whatever lies in the folder counts as content of the Skill.
   atomicWriteFileSync(path, `${JSON.stringify(changed, null, 2)}\n`);
   return { path, removed: false, manifest, issues };
 }

@@ -17,7 +17,7 @@ import { beginHarnessTurn } from "./turn-setup";
 import { watchTurn } from "./turn-watch";
 
 interface GovernorPorts {
-  sessions: Pick<Sessions, "getSession" | "companionPathsOf" | "takenBackIn">;
+  sessions: Pick<Sessions, "getSession" | "pathsBesideLogOf" | "takenBackIn">;
   graphs: TaskGraphs;
 }
 
@@ -30,7 +30,7 @@ interface Governor {
 
 export function createGovernor({ sessions, graphs }: GovernorPorts): Governor {
   const logs = createHarnessLogs(
-    (sessionId) => sessions.companionPathsOf(sessionId).harness,
+    (sessionId) => sessions.pathsBesideLogOf(sessionId).harness,
     (sessionId) => sessions.takenBackIn(sessionId, "files").runIds,
   );
   /** By the message that is on its way to ask for them. */

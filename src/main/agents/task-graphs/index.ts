@@ -28,10 +28,10 @@ const MOST_AT_HAND = 16;
 
 /** `changed` is told when there is something new to show. */
 export function createTaskGraphs(
-  { companionPathsOf }: Pick<Sessions, "companionPathsOf">,
+  { pathsBesideLogOf: pathsBesideLogOf }: Pick<Sessions, "pathsBesideLogOf">,
   changed: (sessionId: string) => void = () => {},
 ): TaskGraphs {
-  const pathOf = (sessionId: string) => companionPathsOf(sessionId).graph;
+  const pathOf = (sessionId: string) => pathsBesideLogOf(sessionId).graph;
   const logOf = (sessionId: string) => createLineLog(pathOf(sessionId));
   /** By path, the one that was used last at the end. Nobody changes a graph that was loaded. */
   const atHand = new Map<string, { graph: TaskGraph; stamp: string }>();

@@ -12,7 +12,7 @@ import { createPlanReminders } from "./reminders";
 test("a graph follows its conversation there and back, also for a fork and after a restart", async () => {
   const folder = mkdtempSync(join(tmpdir(), "riziro-graphs-"));
   onTestFinished(() => removeFolder(folder));
-  const start = () => createTaskGraphs({ companionPathsOf: (id) => ({ graph: join(folder, id), harness: "" }) });
+  const start = () => createTaskGraphs({ pathsBesideLogOf: (id) => ({ graph: join(folder, id), harness: "" }) });
   const graphs = start();
   const tasksOf = async (id: string) => Object.keys((await start().load(id)).nodes).join();
   const create = (taskId: string, timestamp: number) =>

@@ -239,8 +239,8 @@ export function createSessions(ports: SessionsPorts) {
       };
     },
     logPathOf: messageFiles.messagePath,
-    companionPathsOf(id) {
-      const [graph, harness] = logFiles.companionsOf(records.known(id));
+    pathsBesideLogOf(id) {
+      const [graph, harness] = logFiles.filesBesideLog(records.known(id));
       return { graph: graph!, harness: harness! };
     },
     isOwnState(id, name) {

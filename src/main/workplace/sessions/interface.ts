@@ -54,7 +54,7 @@ export interface Sessions {
   showWork(id: string): () => void;
   /** Where its messages lie now. This and the next throw while its project is away. */
   logPathOf(id: string): string;
-  companionPathsOf(id: string): { graph: string; harness: string };
+  pathsBesideLogOf(id: string): { graph: string; harness: string };
   /** True for the entries of its `storageDir` that are its log and state, and no work. False once it is deleted. */
   isOwnState(id: string, name: string): boolean;
   /** A row for what another feature keeps of each session. */

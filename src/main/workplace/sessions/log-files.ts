@@ -6,7 +6,7 @@ import { accessSync, constants, existsSync, lstatSync, statSync } from "node:fs"
 import { dirname, join } from "node:path";
 import { resolveWithoutLinks } from "@riziro/storage/files";
 import { resolveSessionStorePaths, type ConfigLayout } from "@riziro/storage/root";
-import { companionPaths, messagePathIn } from "@riziro/storage/sessions";
+import { pathsBesideLog, messagePathIn } from "@riziro/storage/sessions";
 import { isProjectThere, WorkspaceRootMissingError } from "@riziro/storage/workspaces";
 import type { AgentWorkspace } from "@riziro/shared/messages";
 import { assertSafePathSegment } from "@riziro/shared/paths";
@@ -52,12 +52,12 @@ export function takesSessions(rootPath: string): boolean {
   }
 }
 
-const companionNames = (id: string) => [`${id}-graph.jsonl`, `${id}-pi-harness.jsonl`];
+const namesBesideLog = (id: string) => [`${id}-graph.jsonl`, `${id}-pi-harness.jsonl`];
 
 /** In a project these names in a session's folder are the program's, and no work of the agent or the person. */
 export const isStateName = (sessionId: string, name: string): boolean =>
   name.toLowerCase() === PROJECT_RUNTIME_FOLDER ||
-  companionNames(sessionId).includes(name) ||
+  namesBesideLog(sessionId).includes(name) ||
   /^(session\.json|messages\.jsonl)($|\.)/i.test(name);
 
 export function createLogFiles(layout: ConfigLayout, getWorkspace: (id: string) => AgentWorkspace | undefined) {
@@ -79,10 +79,10 @@ export function createLogFiles(layout: ConfigLayout, getWorkspace: (id: string) 
       return root ? projectSessionPath(root, place.id, PROJECT_LOG) : messagePathIn(central)(place.id);
     },
     /** The task graph's log, and the ledger of the engine. */
-    companionsOf(place: SessionPlace): string[] {
+    filesBesideLog(place: SessionPlace): string[] {
       const root = projectOf(place);
-      if (!root) return companionPaths(central, place.id);
-      return companionNames(place.id).map((name) => projectSessionPath(root, place.id, name));
+      if (!root) return pathsBesideLog(central, place.id);
+      return namesBesideLog(place.id).map((name) => projectSessionPath(root, place.id, name));
     },
     blobsOf(place: SessionPlace): string {
       const root = projectOf(place);

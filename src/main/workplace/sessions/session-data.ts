@@ -44,13 +44,13 @@ export function createSessionData({ layout, folders, logFiles, workspaces, remov
     {
       kind: "任务图文件",
       onMove: "history",
-      at: (place) => logFiles.companionsOf(place)[0],
+      at: (place) => logFiles.filesBesideLog(place)[0],
       packedAs: (id) => `sessions/graphs/${id}.jsonl`,
     },
     {
       kind: "Du Vuzuzod 账本文件",
       onMove: "history",
-      at: (place) => logFiles.companionsOf(place)[1],
+      at: (place) => logFiles.filesBesideLog(place)[1],
       packedAs: (id) => `sessions/ledgers/${id}.jsonl`,
     },
     { kind: " Pi session 文件", onMove: "runtime", at: logFiles.runtimeFolderOf },

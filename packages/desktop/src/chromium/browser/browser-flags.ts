@@ -84,7 +84,7 @@ const quietFlags = [
   "--disable-component-update",
   "--disable-default-apps",
   "--disable-domain-reliability",
-  "--enable-unsafe-extension-debugging", // lets the pipe load our companion, and nothing else
+  "--enable-unsafe-extension-debugging", // lets the pipe load our extension, and nothing else
   "--disable-quic",
   "--disable-search-engine-choice-screen",
   "--disable-sync",

@@ -5,7 +5,7 @@ import { hostFlag } from "../../own-browser";
 import { environmentToShow, runProcess } from "../../processes";
 import { endTree } from "../../processes/end-tree";
 import { browserFlags, type BrowserSettings } from "./browser-flags";
-import { loadCompanion, type Companion } from "./companion";
+import { loadOwnExtension, type OwnExtension } from "./own-extension";
 import type { FirstFrame, Tone } from "./first-frame";
 import { endStartedAnew, freeProfile } from "./left-over-browser";
 import { appOrigin, startAddress } from "../page-server";
@@ -22,7 +22,7 @@ export interface Browser {
   readonly ended: Promise<boolean>;
   /** Asks the browser for an application window. Its empty page announces itself on the pipe, by an address with this mark. */
   openApplicationWindow(mark: string, isQuiet?: boolean): Promise<void>;
-  findCompanion(): Promise<Companion | undefined>;
+  findOwnExtension(): Promise<OwnExtension | undefined>;
   end(): Promise<void>;
 }
 
@@ -86,12 +86,12 @@ export async function startBrowser(
     return launch();
   });
 
-  let companion: Promise<Companion | undefined> | undefined;
+  let extension: Promise<OwnExtension | undefined> | undefined;
   /** Undefined without a display, and where an administrator forbids extensions. */
-  function findCompanion(): Promise<Companion | undefined> {
-    return (companion ??= settings.isHeadless
+  function findOwnExtension(): Promise<OwnExtension | undefined> {
+    return (extension ??= settings.isHeadless
       ? Promise.resolve(undefined)
-      : loadCompanion(pipe, settings.profileDirectory).catch(async (error: unknown) => {
+      : loadOwnExtension(pipe, settings.profileDirectory).catch(async (error: unknown) => {
           // The pipe of a browser that ends closes a little before that.
           await Promise.race([ended, delay(500)]);
           if (!gone.signal.aborted) console.warn("[浏览器] 无法装入伴随扩展:", error);
@@ -105,10 +105,10 @@ export async function startBrowser(
     systemTone: firstFrame?.forced && (await systemTone),
     pipe,
     ended,
-    findCompanion,
+    findOwnExtension,
     async openApplicationWindow(mark, isQuiet = false) {
       const address = startAddress + mark;
-      const opener = await findCompanion();
+      const opener = await findOwnExtension();
       if (opener) {
         const manner = isQuiet ? { state: "minimized" } : { focused: true };
         const window = { type: "popup", ...manner, url: address };

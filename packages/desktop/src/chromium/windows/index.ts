@@ -1,7 +1,7 @@
 import { WindowClosedError, type DesktopWindow, type Windows } from "../../runtime";
 import { createApplicationWindow, type ApplicationWindow, type WindowPorts } from "./application-window";
 import type { Browser } from "../browser/browser-process";
-import { targetFilter } from "../browser/companion";
+import { targetFilter } from "../browser/own-extension";
 import type { DevToolsEvent } from "../../devtools";
 import { createPageArrivals, type PageTarget } from "../browser/page-arrivals";
 import { createPopup } from "./popup";
@@ -75,7 +75,7 @@ export function createWindows({
       case "Target.attachedToTarget": {
         if (sessionId) return; // a frame of a page
         const { targetId, url, type } = payload.targetInfo;
-        if (type !== "page") return; // the companion, or a hidden page: only the host can attach to them
+        if (type !== "page") return; // our extension, or a hidden page: only the host can attach to them
         if (arrivals.arrive({ browser, sessionId: payload.sessionId, targetId }, url)) return;
         // Developer tools are welcome. Whatever else a key or a menu of the browser opens is no window of ours.
         if (url.startsWith("devtools:"))

@@ -95,7 +95,7 @@ export function createZoom(currentBrowser: () => Promise<Browser>): (step: 1 | -
     if (page) {
       await page.session.send("Runtime.evaluate", { expression: changeSetting(step), awaitPromise: true });
       closing = setTimeout(closeSettings, keepMs).unref();
-    } else await (await browser.findCompanion())?.ask(changeTab(step));
+    } else await (await browser.findOwnExtension())?.ask(changeTab(step));
   }
 
   return (step) => {

@@ -1,7 +1,7 @@
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
-import type { LoginItem } from "../platform";
+import type { LoginItem } from "../operating-system";
 import { desktopEntry } from "./launcher";
 
 /** The desktops start every entry in this folder after login. */

@@ -1,4 +1,4 @@
-import type { Platform } from "../platform";
+import type { OperatingSystem } from "../operating-system";
 import { autostartEntry } from "./autostart";
 import { showBadge } from "./badge";
 import { createLinuxClipboard } from "./clipboard";
@@ -13,7 +13,7 @@ import { reachesPrograms } from "./x11/connection";
 import { pasteText } from "./x11/paste";
 import { grabShortcut } from "./x11/shortcuts";
 
-export function createLinux(): Platform {
+export function createLinux(): OperatingSystem {
   const dialogs = createLinuxDialogs();
   const clipboard = createLinuxClipboard();
   return {

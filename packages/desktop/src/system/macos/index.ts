@@ -1,5 +1,5 @@
 import { runProcess } from "../../processes";
-import type { Platform } from "../platform";
+import type { OperatingSystem } from "../operating-system";
 import { macosClipboard } from "./clipboard";
 import { macosDialogs } from "./dialogs";
 import { defaultApplicationFor, moveToTrash } from "./files";
@@ -7,7 +7,7 @@ import { macosKeychain } from "./keychain";
 import { launchAgent } from "./launch-agent";
 import { pasteText } from "./paste";
 
-export function createMacos(): Platform {
+export function createMacos(): OperatingSystem {
   return {
     dialogs: macosDialogs,
     clipboard: macosClipboard,

@@ -1,7 +1,7 @@
 import { access, mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
-import type { LoginItem } from "../platform";
+import type { LoginItem } from "../operating-system";
 
 const label = "riziro.start";
 const agentFile = () => path.join(homedir(), "Library", "LaunchAgents", `${label}.plist`);

@@ -1,4 +1,4 @@
-import type { Platform } from "../platform";
+import type { OperatingSystem } from "../operating-system";
 import { windowsClipboard } from "./clipboard";
 import { dataProtection } from "./data-protection";
 import { followDisksOf } from "./desk/disks";
@@ -12,7 +12,7 @@ import { openTarget, showInFolder } from "./open";
 import { pasteText } from "./paste";
 import { runKey } from "./run-key";
 
-export function createWindows(): Platform {
+export function createWindows(): OperatingSystem {
   return {
     dialogs: windowsDialogs,
     clipboard: windowsClipboard,

@@ -1,5 +1,5 @@
 import { registry } from "../../processes";
-import type { LoginItem } from "../platform";
+import type { LoginItem } from "../operating-system";
 
 const key = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run";
 const name = "Riziro";

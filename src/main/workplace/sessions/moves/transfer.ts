@@ -69,7 +69,7 @@ export function stepsOf({ from, to }: Transfer, { sessionData, logFiles, workspa
     /** For a transfer that the list never heard of. A copy goes only while its original is there. */
     async takeBack(): Promise<void> {
       for (const { source, target } of ways("history")) {
-        if (existsSync(source)) await removeWithCompanions(target);
+        if (existsSync(source)) await removeWithSpares(target);
       }
       for (const { target } of ways("work")) await removeIfEmpty(target);
     },
@@ -83,7 +83,7 @@ export function stepsOf({ from, to }: Transfer, { sessionData, logFiles, workspa
       }
       for (const { source, target } of ways("history")) if (existsSync(target)) await removePath(source);
       for (const { source, target } of ways("work")) {
-        if (isProject(from)) await removeWithCompanions(join(source, PROJECT_MIRROR));
+        if (isProject(from)) await removeWithSpares(join(source, PROJECT_MIRROR));
         await moveEntries(source, target, {
           ...(isProject(from) && { stays: isState }),
           ...(isProject(to) && { isReserved: isState }),
@@ -94,9 +94,9 @@ export function stepsOf({ from, to }: Transfer, { sessionData, logFiles, workspa
 }
 
 /** With its backup, and with what a write that was cut off has left. */
-async function removeWithCompanions(path: string): Promise<void> {
+async function removeWithSpares(path: string): Promise<void> {
   const names = (await readdir(dirname(path)).catch(ignoring("ENOENT"))) ?? [];
-  const isCompanion = (name: string) => name.startsWith(`${basename(path)}.`) && /\.(tmp|bak)$/.test(name);
-  for (const name of names.filter(isCompanion)) await removePath(join(dirname(path), name));
+  const isSpare = (name: string) => name.startsWith(`${basename(path)}.`) && /\.(tmp|bak)$/.test(name);
+  for (const name of names.filter(isSpare)) await removePath(join(dirname(path), name));
   await removePath(path);
 }

@@ -19,7 +19,7 @@ const LARGEST_LOG = 2 ** 31;
 export const isSessionId = (id: unknown): id is string =>
   isSafePathSegment(id) && /^[\w-]{1,128}$/.test(id) && !(id in {}) && !/-(graph|pi-harness)$/i.test(id);
 
-/** A document under a project's `sessions`. Throws when it, or a companion, is anything but a plain file. */
+/** A document under a project's `sessions`. Throws when it, or a spare, is anything but a plain file. */
 export function projectDocument(root: string, names: string[], { isReadOnly = false } = {}) {
   const path = projectPath(root, "sessions", ...names);
   for (const ending of ["", ".tmp", ".bak"]) assertPlainFile(path + ending, LARGEST_BYTES);

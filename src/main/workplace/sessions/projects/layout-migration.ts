@@ -42,7 +42,7 @@ export function createLayoutMigration({ layout, logFiles, records, moves }: Migr
   async function migrate(session: StoredAgentSession): Promise<void> {
     const [sources, targets] = [session, { ...session, storageLayout: "project" as const }].map((place) => [
       logFiles.logOf(place),
-      ...logFiles.companionsOf(place),
+      ...logFiles.filesBesideLog(place),
     ]) as [string[], string[]];
     const conflicts = COMPONENTS.filter((component, at) => {
       if (!existsSync(sources[at]!) || !existsSync(targets[at]!)) return false;

@@ -4,7 +4,7 @@ import path from "node:path";
 import { applicationIcon } from "../../icon";
 import type { DevToolsPipe } from "./devtools-pipe";
 
-export interface Companion {
+export interface OwnExtension {
   /** Evaluates an expression in the extension's worker, and resolves with the value that it resolves with. */
   ask(expression: string): Promise<unknown>;
 }
@@ -18,10 +18,10 @@ const manifest = {
   background: { service_worker: "worker.js" },
 };
 
-/** Pages are ours; the worker is where the companion runs. */
+/** Pages are ours; the worker is where the extension runs. */
 export const targetFilter = [{ type: "page" }, { type: "service_worker" }, { exclude: true }];
 
-export async function loadCompanion(pipe: DevToolsPipe, profileDirectory: string): Promise<Companion> {
+export async function loadOwnExtension(pipe: DevToolsPipe, profileDirectory: string): Promise<OwnExtension> {
   const folder = path.join(profileDirectory, "riziro", "companion");
   mkdirSync(folder, { recursive: true });
   writeFileSync(path.join(folder, "manifest.json"), JSON.stringify(manifest));

@@ -2,7 +2,10 @@ import type { Ability, Clipboard, Dialogs, Presence, SystemServices, Tray, TrayO
 import type { Keychain } from "./keychain";
 
 /** What each operating system answers with programs of its own. */
-export interface Platform extends Pick<SystemServices, "moveToTrash" | "defaultApplicationFor" | "programsHolding"> {
+export interface OperatingSystem extends Pick<
+  SystemServices,
+  "moveToTrash" | "defaultApplicationFor" | "programsHolding"
+> {
   dialogs: Dialogs;
   clipboard: Clipboard;
   keychain: Keychain;
