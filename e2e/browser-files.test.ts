@@ -1,4 +1,5 @@
 import { expect, onTestFinished } from "vitest";
+import { pdfWith } from "../tools/sample-files/pdf";
 import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { askAgent, reply } from "./frame/agent";
 import { messagesOf } from "./frame/chat";
@@ -91,7 +92,7 @@ test("agent and person open files in the browser; a page that cannot be reached 
   await expect.poll(title).toMatchObject({ title: "已登录" });
 });
 
-test("a long file in a tab is searched and read to its end, though only a part of it is drawn", async ({
+test("documents in a tab are read to their end, though only a part of them is drawn, and searched so", async ({
   startAgent,
 }) => {
   const lines = Array.from({ length: 3000 }, (_, line) => `第${line + 1}行 货款（含税）`);
@@ -100,13 +101,19 @@ test("a long file in a tab is searched and read to its end, though only a part o
     settings: { browserRiskAcknowledged: true },
     files: { "清单.txt": lines.join("\n") },
   });
+  const site = await startLoopbackServer((_, response) =>
+    response.setHeader("content-type", "application/pdf").end(pdfWith("季度报告")),
+  );
+  onTestFinished(site.close);
   provider.play(
+    reply({ call: "BrowserNewTab", with: { url: `${site.url}/report` } }),
+    reply({ call: "BrowserExtract", with: {} }),
     reply({ call: "BrowserPreviewOpen", with: { filePath: "清单.txt" } }),
     reply({ call: "BrowserExtract", with: {} }),
     reply({ say: "看完了" }),
   );
   await askAgent(page, "看清单");
-  expect(JSON.stringify(provider.requests.at(-1)!.body)).toContain("第3000行");
+  expect(JSON.stringify(provider.requests.at(-1)!.body)).toMatch(/季度报告[^]*第3000行/);
 
   const state = () => page.evaluate((id) => window.desktopAPI.getAgentBrowserState(id), sessionId);
   const tab = { sessionId, tabId: (await state())!.activeTabId! };

@@ -10,6 +10,7 @@ import { extract, holds, scroll } from "./reading";
 
 const page: PageVisitor = {
   asksWhoLeaves,
+  contentType: () => document.contentType,
   domAction,
   endFind,
   extract,

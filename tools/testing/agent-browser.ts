@@ -44,6 +44,7 @@ export async function startAgentBrowser(): Promise<AgentBrowser> {
     whyRefused: () => undefined,
     localFileAt: () => undefined,
     wordsIn: async () => undefined,
+    wordsOfPdf: async (pdf: Buffer) => pdf.toString("latin1"),
     refusedTo: () => null,
     visited: nothing,
     readVisitor: async () => visitor!.text,

@@ -7,6 +7,8 @@ import type { FindOptions } from "../text-search";
 export interface PageVisitor {
   /** The page's controls and sentences, at most so many. */
   observe(count: number): Promise<Observed>;
+  /** What the document is; a picture or a PDF has a page of the browser's own around it. */
+  contentType(): string;
   fingerprint(isFirst: boolean): Fingerprint;
   scroll(input: ScrollInput): ScrollResult;
   extract(input: ExtractInput): { items: unknown[]; truncated: boolean; total: number };

@@ -28,6 +28,7 @@ function setUp() {
     whyRefused: () => undefined,
     localFileAt: () => undefined,
     wordsIn: async () => undefined,
+    wordsOfPdf: async () => "",
     refusedTo: () => null,
     visited: ({ url }: { url: string }) => void visits.add(url),
     readVisitor: async () => "",

@@ -1,5 +1,8 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import type { AgentTool } from "@riziro/agent-core/contract";
 import type { PageMessages } from "@riziro/desktop";
+import { inTemporaryFolder } from "@riziro/desktop/files";
 import type { RunInitiator, UserQuestion } from "@riziro/shared/messages";
 import type { TurnCompanion } from "../../agents/runs";
 import { createBrowserActions, type ActionPorts } from "./actions";
@@ -112,7 +115,17 @@ export function createManagedBrowser(ports: ManagedBrowserPorts): ManagedBrowser
         return browser;
       }
       return createBrowserTools({
-        actions: createBrowserActions({ ...ports, session, wordsIn: previews.wordsIn }),
+        actions: createBrowserActions({
+          ...ports,
+          session,
+          wordsIn: previews.wordsIn,
+          wordsOfPdf: (pdf) =>
+            inTemporaryFolder("web-pdf", async (folder) => {
+              const path = join(folder, "网页.pdf");
+              await writeFile(path, pdf);
+              return ports.wordsOfFile(path);
+            }),
+        }),
         async preview({ tabId, signal }, filePath) {
           ports.assertRiskAcknowledged();
           const request = { sessionId, filePath, ...(tabId && { tabId }) };

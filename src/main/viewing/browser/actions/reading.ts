@@ -1,3 +1,4 @@
+import { messageOf } from "@riziro/shared";
 import { DEEPEST, type ExtractInput, type PageCondition } from "@riziro/shared/page-visitor";
 import { PageScriptError } from "../page/frames";
 import { assertGoesOn, BrowserTimeoutError, OperationAbortedError, pause } from "../page/limits";
@@ -5,6 +6,7 @@ import { COMMAND_LIMIT_MS, type LivePage } from "../page/live-page";
 import { endHighlight } from "./highlight";
 import { readElements } from "./observe";
 import { extractFromAll, frameWhere } from "./whole-page";
+import { pdfIn, showsPdf } from "./web-pdf";
 import { pageOfTab, clamp, checkedSelector, type ActionPorts, type Target, type DoWork } from "./work";
 
 const DEFAULT_ELEMENTS = 120;
@@ -13,15 +15,31 @@ const LOOKS = 20;
 const DRAWING_LIMIT_MS = 10_000;
 
 /** How the agent learns what a page shows. */
-export function reading({ wordsIn }: Pick<ActionPorts, "wordsIn">, work: DoWork) {
+export function reading({ wordsIn, wordsOfPdf }: Pick<ActionPorts, "wordsIn" | "wordsOfPdf">, work: DoWork) {
+  async function partsOfPdf(shown: Parameters<typeof pdfIn>[0], isWhole: boolean, most: number) {
+    const nothing = (note: string) => ({ items: [], truncated: false, note });
+    if (!isWhole) return nothing("PDF 文件里没有网页元素。不带 selector，用 mode text 读取它的文字。");
+    try {
+      return partsOf(await wordsOfPdf(await pdfIn(shown)), most, "可以把这个 PDF 下载到工作目录，再用 Read 读取");
+    } catch (error) {
+      if (error instanceof OperationAbortedError) throw error;
+      return nothing(`没能读出这个 PDF 的文字：${messageOf(error)}。用 BrowserScreenshot 查看页面。`);
+    }
+  }
+
   return {
     observe: (target: Target, count = DEFAULT_ELEMENTS) =>
       work(target, async ({ page, tab, session, signal }) => {
         try {
           let { elements, total } = await readElements(page, count, signal);
+          const isPdf = total === 0 && (await showsPdf({ page, signal }));
           // Applications draw themselves a moment after their page has loaded, with what they ask for then.
           const end = performance.now() + DRAWING_LIMIT_MS;
-          for (let looks = 0; tab.state.url && total === 0 && looks < LOOKS && performance.now() < end; looks++) {
+          for (
+            let looks = 0;
+            tab.state.url && !isPdf && total === 0 && looks < LOOKS && performance.now() < end;
+            looks++
+          ) {
             await pause(100, signal);
             ({ elements, total } = await readElements(page, count, signal));
             if (page.requests.pending > 0) looks = 0;
@@ -32,6 +50,10 @@ export function reading({ wordsIn }: Pick<ActionPorts, "wordsIn">, work: DoWork)
           await tab.refresh();
           session.trace(tab, "observe", `读取到 ${refs.length}/${count} 个元素（可交互优先，AX 深度 ${DEEPEST}）`);
           const left = total - elements.length;
+          const note = isPdf
+            ? "这个标签页显示的是一个 PDF 文件，里面没有可以操作的元素。用 BrowserExtract（不带 selector）读取它的文字，用 BrowserScreenshot 查看页面。"
+            : left > 0 &&
+              `还有 ${left} 个元素没有列出，其中文字最先省略。用 BrowserExtract 读正文，或用更大的 maxElements 重新观察。`;
           return {
             ...pageOfTab(tab),
             generation: tab.references.generation,
@@ -43,9 +65,7 @@ export function reading({ wordsIn }: Pick<ActionPorts, "wordsIn">, work: DoWork)
               ...(state && { state }),
               ...(options && { options }),
             })),
-            ...(left > 0 && {
-              note: `还有 ${left} 个元素没有列出，其中文字最先省略。用 BrowserExtract 读正文，或用更大的 maxElements 重新观察。`,
-            }),
+            ...(note && { note }),
           };
         } catch (error) {
           if (error instanceof OperationAbortedError) session.trace(tab, "observe", "页面观察已停止", "unknown");
@@ -63,10 +83,13 @@ export function reading({ wordsIn }: Pick<ActionPorts, "wordsIn">, work: DoWork)
       return work(target, async (doing) => {
         const { tab, session } = doing;
         const most = Number.isFinite(limit) ? clamp(Math.floor(limit!), 1, 100) : 50;
-        const words = selector === "body" && mode === "text" ? await wordsIn(tab) : undefined;
+        const isWhole = selector === "body" && mode === "text";
+        const words = isWhole ? await wordsIn(tab) : undefined;
         const { items, truncated, note } = words
-          ? partsOf(words, most)
-          : withNote(await extractFromAll({ mode, selector, limit: most }, doing));
+          ? partsOf(words, most, "请用 Read 读取这个文件")
+          : (await showsPdf(doing))
+            ? await partsOfPdf(doing, isWhole, most)
+            : withNote(await extractFromAll({ mode, selector, limit: most }, doing));
         session.trace(tab, "extract", `提取 ${mode} 内容 ${items.length} 项${truncated ? "（已截断）" : ""}`);
         return {
           ...pageOfTab(tab),
@@ -128,7 +151,7 @@ const LONGEST_PART = 8000;
 const MOST_WORDS = 80_000;
 
 /** A document in parts that end with a line, where there is one. */
-function partsOf(words: string, limit: number) {
+function partsOf(words: string, limit: number, wayToRest: string) {
   const items: { text: string }[] = [];
   let start = 0;
   while (start < words.length && items.length < limit && start < MOST_WORDS) {
@@ -139,7 +162,7 @@ function partsOf(words: string, limit: number) {
     start = end;
   }
   const truncated = start < words.length;
-  const note = truncated && `文件共 ${words.length} 个字符，这里是前 ${start} 个。其余请用 Read 读取这个文件。`;
+  const note = truncated && `文件共 ${words.length} 个字符，这里是前 ${start} 个。其余${wayToRest}。`;
   return { items, truncated, note };
 }
 

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startAgentBrowser, type AgentBrowser } from "../../../../../tools/testing/agent-browser";
 import { startLoopbackServer } from "../../../../../tools/testing/loopback-server";
+import { pdfWith } from "../../../../../tools/sample-files/pdf";
 import { endFind, findInPage } from "../page/find";
 import { collectTexts } from "../translation/in-page";
 import { asksWhoLeaves } from "../unsaved-pages";
@@ -66,7 +67,13 @@ const pages: Record<string, string> = {
     document.querySelector("[role=slider]").onkeydown = ({ key, target }) =>
       (target.ariaValueNow = +target.ariaValueNow + { ArrowLeft: -5, ArrowRight: 5 }[key]);</script>`,
 };
+const report = pdfWith("季度报告");
+let pdfRequests = 0;
 const site = await startLoopbackServer(async ({ url }, response) => {
+  if (url?.startsWith("/report.pdf")) {
+    pdfRequests++;
+    return response.setHeader("content-type", "application/pdf").end(report);
+  }
   if (url === "/late") await new Promise((resolve) => setTimeout(resolve, 3_000));
   response.setHeader("content-type", "text/html; charset=utf-8").end(`<!doctype html>${pages[url!] ?? ""}`);
 });
@@ -111,6 +118,19 @@ test("a page is read as a person sees it, without what was typed", async () => {
     "button 加茶",
   ]);
   expect((await open("/dialog")).lines).toEqual(["dialog 确认", "button 好", "button 算了"]);
+});
+
+test("an agent learns that it has a PDF before it, and reads the very file that the browser shows", async () => {
+  const { actions, target } = browser;
+  await actions.navigate(target, `${site.url}/report.pdf?of=甲#page=1`);
+  expect(await actions.observe(target)).toMatchObject({
+    elements: [],
+    note: expect.stringContaining("BrowserExtract"),
+  });
+  const { items } = await actions.extract(target, {});
+  expect((items as { text: string }[]).map(({ text }) => text).join("")).toBe(report.toString("latin1"));
+  expect(pdfRequests).toBe(1);
+  expect(await actions.extract(target, { mode: "table" })).toMatchObject({ items: [], note: expect.any(String) });
 });
 
 test("of a long table an agent can read the rows that it names", async () => {

@@ -9,6 +9,8 @@ export interface ActionPorts extends Pick<PagePorts, "checkAddress"> {
   session(): SessionBrowser;
   /** Of a local file that the tab shows in a page of ours. */
   wordsIn(tab: BrowserTab): Promise<string | undefined>;
+  /** What it throws is a sentence. */
+  wordsOfPdf(pdf: Buffer): Promise<string>;
   /** Throws until the person knows what agents may do here. */
   assertRiskAcknowledged(): void;
 }
