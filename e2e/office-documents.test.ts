@@ -8,6 +8,25 @@ import { messagesOf } from "./frame/chat";
 import { test } from "./frame/test";
 
 const word = "http://schemas.openxmlformats.org/wordprocessingml/2006/main";
+const xml = (element: string, content: string) => `<w:${element} xmlns:w="${word}">${content}</w:${element}>`;
+const relation = (type: string, target: string) =>
+  `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="r1"
+    Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${type}" Target="${target}"/></Relationships>`;
+const typed = (part: string, type: string) =>
+  `<Override PartName="/word/${part}.xml" ContentType="application/vnd.openxmlformats-officedocument.wordprocessingml.${type}+xml"/>`;
+
+function docxWith(body: string, comments = ""): Uint8Array {
+  const parts = {
+    "word/document.xml": xml("document", `<w:body>${body}</w:body>`),
+    "word/comments.xml": xml("comments", comments),
+    "word/_rels/document.xml.rels": relation("comments", "comments.xml"),
+    "_rels/.rels": relation("officeDocument", "word/document.xml"),
+    "[Content_Types].xml": `<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types">
+      <Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>
+      ${typed("document", "document.main")}${typed("comments", "comments")}</Types>`,
+  };
+  return zipSync(Object.fromEntries(Object.entries(parts).map(([name, content]) => [name, strToU8(content)])));
+}
 
 test("a deck keeps its reader's place while it is rewritten; a damaged document says so", async ({ startAgent }) => {
   const { page, provider, cwd } = await startAgent({ files: { "坏了.docx": "不是文档" } });
@@ -45,34 +64,14 @@ test("a deck keeps its reader's place while it is rewritten; a damaged document 
 
 test("what is proposed and remarked in a contract is seen beside what is agreed", async ({ startAgent }) => {
   const { page, provider, cwd } = await startAgent({});
-  const xml = (element: string, content: string) => `<w:${element} xmlns:w="${word}">${content}</w:${element}>`;
-  const relation = (type: string, target: string) =>
-    `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="r1"
-      Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/${type}" Target="${target}"/></Relationships>`;
-  const typed = (part: string, type: string) =>
-    `<Override PartName="/word/${part}.xml" ContentType="application/vnd.openxmlformats-officedocument.wordprocessingml.${type}+xml"/>`;
   const by = `w:id="1" w:author="王芳" w:date="2024-01-01T00:00:00Z"`;
-  const parts = {
-    "word/document.xml": xml(
-      "document",
-      `<w:body><w:p><w:del ${by}><w:r><w:delText>三十</w:delText></w:r></w:del><w:ins ${by}><w:r><w:t>六十</w:t></w:r></w:ins>
-        <w:commentRangeStart w:id="0"/><w:r><w:t>日内付款</w:t></w:r><w:commentRangeEnd w:id="0"/>
-        <w:r><w:commentReference w:id="0"/></w:r></w:p>
-        <w:p><w:pPr><w:sectPr><w:pgSz w:w="11906" w:h="16838"/></w:sectPr></w:pPr></w:p>
-        <w:p><w:r><w:t>附件</w:t></w:r></w:p><w:sectPr><w:pgSz w:w="23811" w:h="16838"/></w:sectPr></w:body>`,
-    ),
-    "word/comments.xml": xml(
-      "comments",
-      `<w:comment w:id="0" w:author="李雷"><w:p><w:r><w:t>这个期限太长</w:t></w:r></w:p></w:comment>`,
-    ),
-    "word/_rels/document.xml.rels": relation("comments", "comments.xml"),
-    "_rels/.rels": relation("officeDocument", "word/document.xml"),
-    "[Content_Types].xml": `<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types">
-      <Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>
-      ${typed("document", "document.main")}${typed("comments", "comments")}</Types>`,
-  };
-  const packed = Object.fromEntries(Object.entries(parts).map(([name, content]) => [name, strToU8(content)]));
-  writeFileSync(path.join(cwd, "合同.docx"), zipSync(packed));
+  const body = `<w:p><w:del ${by}><w:r><w:delText>三十</w:delText></w:r></w:del><w:ins ${by}><w:r><w:t>六十</w:t></w:r></w:ins>
+    <w:commentRangeStart w:id="0"/><w:r><w:t>日内付款</w:t></w:r><w:commentRangeEnd w:id="0"/>
+    <w:r><w:commentReference w:id="0"/></w:r></w:p>
+    <w:p><w:pPr><w:sectPr><w:pgSz w:w="11906" w:h="16838"/></w:sectPr></w:pPr></w:p>
+    <w:p><w:r><w:t>附件</w:t></w:r></w:p><w:sectPr><w:pgSz w:w="23811" w:h="16838"/></w:sectPr>`;
+  const comment = `<w:comment w:id="0" w:author="李雷"><w:p><w:r><w:t>这个期限太长</w:t></w:r></w:p></w:comment>`;
+  writeFileSync(path.join(cwd, "合同.docx"), docxWith(body, comment));
   provider.play(reply({ say: "见 `合同.docx`。" }));
   await askAgent(page, "看看");
   await messagesOf(page, "assistant").last().getByText("合同.docx").click();
@@ -95,4 +94,37 @@ test("what is proposed and remarked in a contract is seen beside what is agreed"
   const before = await scale.textContent();
   await page.getByRole("button", { name: "适合宽度" }).click();
   expect(await scale.textContent()).toBe(before);
+});
+
+test("a search asks the words and not how they are written, and all that is copied is the document", async ({
+  startAgent,
+}) => {
+  const { page, provider, cwd } = await startAgent({});
+  const run = (text: string, look = "") => `<w:r><w:rPr>${look}</w:rPr><w:t>${text}</w:t></w:r>`;
+  const paragraphs = Array.from(
+    { length: 120 },
+    (_, index) => `<w:p>${run(`${index}. 总价`)}${run("（含", "<w:b/>")}${run("税）由甲方支付。")}</w:p>`,
+  );
+  writeFileSync(path.join(cwd, "报价.docx"), docxWith(paragraphs.join("")));
+  provider.play(reply({ say: "见 `报价.docx`。" }));
+  await askAgent(page, "看看");
+  await messagesOf(page, "assistant").last().getByText("报价.docx").click();
+  await page.getByText("由甲方支付").first().click();
+
+  await page.keyboard.press("ControlOrMeta+F");
+  await page.keyboard.type("(含税)");
+  await page.getByText("1/120", { exact: true }).waitFor();
+  await page.keyboard.press("Shift+Enter");
+  await page.getByText("120/120", { exact: true }).waitFor();
+  // The last page is drawn, and shows it.
+  await page.getByText("119. 总价").waitFor();
+  await page.getByRole("button", { name: "正则表达式" }).click();
+  await page.getByRole("textbox", { name: "在文件中查找" }).fill("^1.?\\. 总价");
+  await page.getByText("1/11", { exact: true }).waitFor();
+  await page.keyboard.press("Escape");
+
+  await page.keyboard.press("ControlOrMeta+A");
+  await page.keyboard.press("ControlOrMeta+C");
+  const written = Array.from({ length: 120 }, (_, index) => `${index}. 总价（含税）由甲方支付。`).join("\n");
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(written);
 });

@@ -1,4 +1,4 @@
-import { withWholeLetters } from "./look-alikes";
+import { plainParts } from "./look-alikes";
 
 /** From where to where, in UTF-16 units. */
 export type TextPlace = readonly [from: number, to: number];
@@ -14,7 +14,7 @@ export interface ComparableText {
 }
 
 /** Signs that may have to be read in another way; all others are Latin or Chinese, and stand for themselves. */
-const UNCERTAIN = /\s+|[^]?\p{M}+|[^\x21-\x7e\u4e00-\u9fff\s]/gu;
+const UNCERTAIN = /\s+|[^]?\p{M}+|[^\x21-\x7e\u4e00-\u9fff\s]|戶/gu;
 const ACCENTS = /[\u0300-\u036f]/g;
 /** They say how a line may break, in which direction it goes, or in which colours a sign is drawn. */
 const UNSEEN = /[\u00ad\u200b-\u200f\u2060-\u2064\ufeff]|\p{Variation_Selector}/gu;
@@ -25,7 +25,7 @@ const MOST_KNOWN = 20_000;
 export function plainSign(sign: string): string {
   let plain = knownSigns.get(sign);
   if (plain === undefined) {
-    const signs = withWholeLetters(sign).normalize("NFKD").replace(ACCENTS, "").replace(UNSEEN, "");
+    const signs = plainParts(sign).replace(ACCENTS, "").replace(UNSEEN, "");
     plain = signs.normalize("NFC").replace(/\s/g, "");
     if (knownSigns.size > MOST_KNOWN) knownSigns.clear();
     knownSigns.set(sign, plain);

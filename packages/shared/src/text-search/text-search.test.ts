@@ -10,6 +10,7 @@ test.each<[query: string, text: string, places: string[], options?: Partial<Find
   ["2025", "２０２５年", ["２０２５"]],
   ["食用油", "⻝⽤油与食用油", ["⻝⽤油", "食用油"]],
   ["居⺠", "居民", ["居民"]],
+  ["账户", "账⼾ 账戶", ["账⼾", "账戶"]],
   ["resume", "Résumé re\u0301sume\u0301", ["Résumé", "re\u0301sume\u0301"]],
   ["か", "が か\u3099 か", ["か"]],
   ["office", "oﬃce of\u00adfice", ["oﬃce", "of\u00adfice"]],
@@ -43,7 +44,7 @@ test("who takes nothing but expressions finds the same", () => {
 });
 
 test("parts of letters become the letters that they are read as", () => {
-  expect(withWholeLetters("农夫⼭泉饮⽤⽔，⺠⻓⻝⼀")).toBe("农夫山泉饮用水，民长食一");
+  expect(withWholeLetters("农夫⼭泉饮⽤⽔，⺠⻓⻝⼀⼾")).toBe("农夫山泉饮用水，民长食一户");
 });
 
 test("a long text is gone through once, however often it holds what is sought", () => {

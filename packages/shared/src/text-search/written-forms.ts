@@ -1,9 +1,10 @@
 import { comparableText, isAiry, lowerCase, plainSign } from "./comparable-text";
-import { withWholeLetters } from "./look-alikes";
+import { plainParts } from "./look-alikes";
 
 /** Here stand the signs that are read like others: wide and small ones, with accents, in circles, parts of letters. */
 const RANGES = [
   [0xa0, 0x33ff],
+  [0x6236, 0x6236],
   [0xf900, 0xffef],
   [0x1d400, 0x1d7ff],
   [0x1f100, 0x1f1ff],
@@ -12,7 +13,7 @@ const RANGES = [
 
 let otherForms: (readonly [form: string, parts: string])[] | undefined;
 
-const partsOf = (form: string) => lowerCase(withWholeLetters(form).normalize("NFKD"));
+const partsOf = (form: string) => lowerCase(plainParts(form));
 
 /** They are thousands, and which signs they are equal to is found out only for those that are asked for. */
 function readOtherForms(): NonNullable<typeof otherForms> {

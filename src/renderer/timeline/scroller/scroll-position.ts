@@ -1,3 +1,5 @@
+import { firstOf } from "../../lib/first-of";
+
 /** An element that is to stay where the reader sees it. */
 interface ScrollAnchor {
   kind: "block" | "message";
@@ -44,14 +46,8 @@ export function captureScrollPosition(region: Element, top = region.scrollTop): 
  * position is taken at every scroll event, however long the conversation is.
  */
 export function firstVisible(elements: ArrayLike<Element>, view: { top: number; bottom: number }): Element | undefined {
-  let low = 0;
-  let high = elements.length;
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (elements[middle]!.getBoundingClientRect().bottom > view.top) high = middle;
-    else low = middle + 1;
-  }
-  const found = elements[low];
+  const isBelowTop = (index: number) => elements[index]!.getBoundingClientRect().bottom > view.top;
+  const found = elements[firstOf(elements.length, isBelowTop)];
   return found && found.getBoundingClientRect().top < view.bottom ? found : undefined;
 }
 

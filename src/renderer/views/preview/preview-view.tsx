@@ -43,8 +43,10 @@ export interface PreviewFinder {
   /** Goes to the next place or back to the one before, and answers its index. */
   step(direction: "next" | "previous"): Promise<number | undefined>;
   clear(): void;
-  /** The finder also knows whole words and regular expressions. */
-  takesPatterns?: true;
+  /** The text that is searched, as it is pasted elsewhere. Without it the view has drawn everything. */
+  whole?(): string | Promise<string>;
+  /** For a view that has a selection of its own. */
+  selectAll?(): void;
   /** Calls back when the content has changed, and so what was found. Returns the end of it. */
   watch?(changed: () => void): () => void;
 }

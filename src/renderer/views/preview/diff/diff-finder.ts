@@ -1,6 +1,8 @@
+import type { FileDiffMetadata } from "@pierre/diffs";
 import type { CodeViewHandle } from "@pierre/diffs/react";
 import { expressionFor, type FindOptions } from "@riziro/shared/text-search";
 import type { PreviewFinder } from "../preview-view";
+import { writtenDiff } from "./written-diff";
 
 const QUIET_MS = 60;
 
@@ -20,6 +22,7 @@ export function createDiffFinder(takeOptions: (options: FindOptions) => void) {
   let state: SearchState | undefined;
   let isFresh = false;
   let shown: (() => void) | undefined;
+  let compared: FileDiffMetadata | undefined;
 
   /** The search tells what it has found so far, and not always that there is more to come. */
   async function settled(): Promise<SearchState | undefined> {
@@ -31,7 +34,6 @@ export function createDiffFinder(takeOptions: (options: FindOptions) => void) {
     return state;
   }
   const finder: PreviewFinder = {
-    takesPatterns: true,
     async find(query, options) {
       // Both texts are still being compared.
       if (!view) return undefined;
@@ -52,6 +54,7 @@ export function createDiffFinder(takeOptions: (options: FindOptions) => void) {
       return (await settled())?.currentMatchIndex;
     },
     clear: () => view?.closeSearch(),
+    whole: () => (compared ? writtenDiff(compared) : ""),
     watch(changed) {
       shown = changed;
       return () => (shown = undefined);
@@ -63,6 +66,7 @@ export function createDiffFinder(takeOptions: (options: FindOptions) => void) {
       view = next;
       if (view) shown?.();
     },
+    setCompared: (next: typeof compared) => void (compared = next),
     changed(next: SearchState | undefined): void {
       state = next;
     },

@@ -2,7 +2,7 @@ import { i18n } from "@pierre/diffs";
 import { CodeView, WorkerPoolContextProvider, type CodeViewItem, type CodeViewReactOptions } from "@pierre/diffs/react";
 import DiffWorker from "@pierre/diffs/worker/worker.js?worker";
 import type { FindOptions } from "@riziro/shared/text-search";
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { flushSync } from "react-dom";
 import { useIsDark } from "../../../timeline/code/page-theme";
 import { StatusNotice } from "../../../ui/status-notice";
@@ -41,10 +41,11 @@ export function TextDiff({ name, oldContent, newContent, layout }: TextDiffProps
   const themeType = useIsDark() ? "dark" : "light";
   const { result, failure } = useComparison(name, oldContent, newContent);
   const [search, setSearch] = useState<FindOptions>();
-  const [{ finder, attach, changed }] = useState(() =>
+  const [{ finder, attach, changed, setCompared }] = useState(() =>
     createDiffFinder((wanted) => flushSync(() => setSearch(wanted))),
   );
   usePreviewFinder(finder);
+  useEffect(() => setCompared(result?.fileDiff), [setCompared, result]);
   const options = useMemo(
     (): CodeViewReactOptions<undefined, undefined> => ({
       ...highlighting,

@@ -32,6 +32,14 @@ function textOf(container: HTMLElement, marks: Marks, isRead: (around: Element) 
       marks.activate(active, isLed);
       observer?.takeRecords();
     },
+    selectAll() {
+      const roots = rootsIn(container).map((root) => drawnBlocks(root, isRead).flatMap(({ nodes }) => nodes));
+      // Around what was read out of a file there may be a notice of ours.
+      const [nodes = []] = roots.sort((one, other) => other.length - one.length);
+      const [first, last] = [nodes[0]?.node, nodes.at(-1)?.node];
+      first?.parentElement?.closest<HTMLElement>("[contenteditable=true]")?.focus();
+      if (first && last) getSelection()?.setBaseAndExtent(first, 0, last, last.length);
+    },
     nearest() {
       const { top } = container.getBoundingClientRect();
       const first = marks.indexWhere((mark) => mark.getBoundingClientRect().bottom >= top);

@@ -1,28 +1,28 @@
-import { useCallback, useRef, useState, type ReactNode } from "react";
+import { useMemo, useRef, useState, type ReactNode } from "react";
 import { useShortcut } from "../../../state/keys";
 import { PreviewFinderPlace, type PreviewFinder } from "../preview-view";
 import { drawnContent } from "./drawn-content";
 import { PreviewFindBar } from "./preview-find-bar";
+import { useSelectAll } from "./select-all";
 import { finderIn } from "./view-text";
 
 /** Content with a find bar over it. `isActive`: the key for it means this content, wherever the focus is. */
 export function Findable({ isActive, children }: { isActive: boolean; children: ReactNode }) {
   const [offered, setOffered] = useState<PreviewFinder | null>(null);
-  const [drawn, setDrawn] = useState<PreviewFinder | null>(null);
+  const [content, setContent] = useState<HTMLDivElement | null>(null);
   const [isOpen, setIsOpen] = useState(false);
   const [hasFocus, setHasFocus] = useState(false);
   const area = useRef<HTMLDivElement>(null);
-  const setContent = useCallback(
-    (element: HTMLDivElement | null) => setDrawn(element && finderIn(drawnContent(element))),
-    [],
-  );
+  const drawn = useMemo(() => content && finderIn(drawnContent(content)), [content]);
   const finder = offered ?? drawn;
 
   function open(): void {
     if (isOpen) area.current?.querySelector<HTMLInputElement>("[role=search] input")?.select();
     else setIsOpen(true);
   }
-  useShortcut("file-find", open, { exclusive: true, isActive: isActive || hasFocus });
+  const isMeant = isActive || hasFocus;
+  useShortcut("file-find", open, { exclusive: true, isActive: isMeant });
+  useSelectAll(content, finder, isMeant);
 
   return (
     <div

@@ -77,7 +77,7 @@ export function PreviewFindBar({ finder, onClose }: { finder: PreviewFinder; onC
         query={query}
         onChange={setQuery}
         status={statusOf(found)}
-        toggles={(finder.takesPatterns ? toggles : toggles.slice(0, 1)).map(({ option, label, Icon }) => ({
+        toggles={toggles.map(({ option, label, Icon }) => ({
           label,
           icon: <Icon />,
           isOn: options[option],

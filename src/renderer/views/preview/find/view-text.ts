@@ -16,6 +16,10 @@ export interface ViewText {
   mark(places: readonly PlaceInView[], active: number, isLed: boolean): void;
   /** The first of the places that the reader has not gone past. */
   nearest(places: readonly PlaceInView[]): number;
+  /** All of it, as it is pasted elsewhere. A view that draws everything leaves that to the browser. */
+  whole?(): string | Promise<string>;
+  /** For a view that has a selection of its own, and copies it. */
+  selectAll?(): void;
   /** Calls back when the text has become another one. Returns the end of it. */
   watch?(changed: () => void): () => void;
 }
@@ -53,7 +57,6 @@ export function finderIn(view: ViewText): PreviewFinder {
   }
 
   return {
-    takesPatterns: true,
     async find(query, options) {
       const asked = { query, options };
       const isSame = sought?.query === query && sought.options === options;
@@ -79,9 +82,19 @@ export function finderIn(view: ViewText): PreviewFinder {
       active = -1;
       view.mark(places, active, false);
     },
+    ...(view.whole && { whole: () => view.whole!() }),
+    ...(view.selectAll && { selectAll: () => view.selectAll!() }),
     ...(view.watch && { watch: (changed) => view.watch!(changed) }),
   };
 }
+
+/** While a view has no text yet, nobody can say what it holds. */
+export const unreadFinder: PreviewFinder = {
+  find: () => Promise.resolve(undefined),
+  step: () => Promise.resolve(undefined),
+  clear() {},
+  selectAll() {},
+};
 
 /** For a text without an end to its parts: pieces of whole lines, so that none takes long. */
 export function* piecesOf(text: string): Generator<string> {

@@ -6,14 +6,13 @@ import type { PreviewFinder } from "../preview-view";
  */
 export function createPageFinder(refused: () => void) {
   let frame: HTMLIFrameElement | null = null;
-  const post = (message: object) => frame?.contentWindow?.postMessage(message, "*");
+  const post = (message: object | string) => frame?.contentWindow?.postMessage(message, "*");
   let question = 0;
   let answer: ((matches: number | undefined) => void) | undefined;
   let changed: (() => void) | undefined;
   let [matches, nearest, active] = [0, 0, -1];
 
   const finder: PreviewFinder = {
-    takesPatterns: true,
     find(query, options) {
       answer?.(undefined);
       active = -1;
@@ -33,6 +32,10 @@ export function createPageFinder(refused: () => void) {
       answer = undefined;
       question++;
       post({ find: { id: question, query: "" } });
+    },
+    selectAll() {
+      frame?.focus();
+      post("selectAll");
     },
     watch(callBack) {
       changed = callBack;

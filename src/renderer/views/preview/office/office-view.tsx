@@ -1,6 +1,7 @@
 import { MessageSquareText } from "lucide-react";
 import { IconButton } from "../../../ui/icon-button";
 import { StatusNotice } from "../../../ui/status-notice";
+import { unreadFinder } from "../find/view-text";
 import { PaperTools } from "../paper-tools";
 import { PreviewTools, usePreviewFinder, type PreviewViewProps } from "../preview-view";
 import { officeKindOf, type OfficeKind } from "./office-viewer";
@@ -17,7 +18,7 @@ export function OfficePreview(props: PreviewViewProps) {
 
 function OfficeDocument({ kind, ...props }: PreviewViewProps & { kind: OfficeKind }) {
   const { place, reader, state, status, failure, source, viewer, reload } = useOfficeDocument(kind, props);
-  usePreviewFinder(viewer?.finder ?? null);
+  usePreviewFinder(viewer?.finder ?? (status === "loading" ? unreadFinder : null));
   return (
     <div className="flex h-full flex-col bg-muted">
       {reader && state && viewer && (

@@ -4,6 +4,7 @@
  */
 import type { PDFDocumentProxy } from "pdfjs-dist";
 import type { EventBus, PDFFindController, PDFLinkService } from "pdfjs-dist/web/pdf_viewer.mjs";
+import { firstOf } from "../../../lib/first-of";
 import type { ViewText } from "../find/view-text";
 
 /** A stretch of a page's text, and where the library counts it: it knows no ends of lines. */
@@ -37,13 +38,8 @@ async function readPage(pdf: PDFDocumentProxy, number: number): Promise<PageText
 }
 
 function countedPlace({ stretches }: PageText, place: number): number {
-  let [low, high] = [0, stretches.length];
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (stretches[middle]!.start <= place) low = middle + 1;
-    else high = middle;
-  }
-  const { start, length, counted } = stretches[low - 1]!;
+  const next = firstOf(stretches.length, (index) => stretches[index]!.start > place);
+  const { start, length, counted } = stretches[next - 1]!;
   return counted + Math.min(place - start, length);
 }
 
@@ -80,6 +76,11 @@ export function createPageTexts(eventBus: EventBus, links: PDFLinkService) {
           yield page.text;
         }
       })();
+    },
+    async whole() {
+      const parts = [];
+      for await (const part of text.read() ?? []) parts.push(part.trimEnd());
+      return parts.join("\n");
     },
     mark(places, active, isLed) {
       marks.pageMatches = known.map(() => []);

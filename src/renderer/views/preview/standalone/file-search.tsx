@@ -1,5 +1,6 @@
-import { useCallback, useEffect, useRef, type ReactNode } from "react";
+import { useEffect, useEffectEvent, useMemo, useState, type ReactNode } from "react";
 import { BUSY, drawnContent } from "../find/drawn-content";
+import { useSelectAll } from "../find/select-all";
 import { finderIn } from "../find/view-text";
 import { PreviewFinderPlace, type PreviewFinder } from "../preview-view";
 
@@ -22,15 +23,15 @@ const LOOK_EVERY_MS = 100;
 
 /** The find bar stands in the browser around this page, which asks `riziroFile` for what the file holds. */
 export function FileSearch({ children }: { children: ReactNode }) {
-  const offered = useRef<PreviewFinder | null>(null);
-  const drawn = useRef<PreviewFinder | null>(null);
-  const content = useRef<HTMLDivElement>(null);
-  const offer = useCallback((finder: PreviewFinder | null) => void (offered.current = finder), []);
+  const [offered, setOffered] = useState<PreviewFinder | null>(null);
+  const [content, setContent] = useState<HTMLDivElement | null>(null);
+  const drawn = useMemo(() => content && finderIn(drawnContent(content)), [content]);
+  useSelectAll(content, offered ?? drawn, true);
+  const finder = useEffectEvent(() => offered ?? drawn!);
 
   useEffect(() => {
-    const place = content.current!;
-    drawn.current = finderIn(drawnContent(place));
-    const finder = () => offered.current ?? drawn.current!;
+    if (!content) return;
+    const place = content;
     let latest: Question | undefined;
     let matches = 0;
 
@@ -53,11 +54,11 @@ export function FileSearch({ children }: { children: ReactNode }) {
       finder().clear();
     }
     Object.assign(globalThis, { riziroFile: { find, endFind } });
-  }, []);
+  }, [content]);
 
   return (
-    <PreviewFinderPlace value={offer}>
-      <div ref={content} className="h-full">
+    <PreviewFinderPlace value={setOffered}>
+      <div ref={setContent} className="h-full">
         {children}
       </div>
     </PreviewFinderPlace>

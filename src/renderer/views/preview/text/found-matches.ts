@@ -1,6 +1,8 @@
 /** Marks what the search has found in a text of any length: only the matches in view are drawn. */
+import { selectAll } from "@codemirror/commands";
 import { StateEffect, StateField, type EditorState, type Extension } from "@codemirror/state";
 import { Decoration, EditorView, ViewPlugin, type DecorationSet, type ViewUpdate } from "@codemirror/view";
+import { firstOf } from "../../../lib/first-of";
 import { piecesOf, type ViewText } from "../find/view-text";
 
 const QUIET_MS = 150;
@@ -24,15 +26,8 @@ const found = StateField.define<Found>({
 const match = Decoration.mark({ class: "found-match" });
 const activeMatch = Decoration.mark({ class: "found-match found-match-active" });
 
-function firstFrom({ places }: Found, position: number): number {
-  let [low, high] = [0, places.length];
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (places[middle]![1] < position) low = middle + 1;
-    else high = middle;
-  }
-  return low;
-}
+const firstFrom = ({ places }: Found, position: number) =>
+  firstOf(places.length, (index) => places[index]![1] >= position);
 
 function marksIn(view: EditorView): DecorationSet {
   const state = view.state.field(found);
@@ -95,6 +90,10 @@ export function textIn(view: EditorView): ViewText {
       });
     },
     nearest: () => firstFrom(view.state.field(found), view.lineBlockAtHeight(view.scrollDOM.scrollTop).from),
+    selectAll() {
+      view.focus();
+      selectAll(view);
+    },
     watch(changed) {
       const timer = { id: 0 };
       const later = () => {

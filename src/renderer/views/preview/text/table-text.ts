@@ -1,3 +1,5 @@
+import { firstOf } from "../../../lib/first-of";
+import { asCell } from "../find/as-cell";
 import type { PlaceInView, ViewText } from "../find/view-text";
 import type { WrittenTable } from "./parse-table";
 
@@ -22,6 +24,10 @@ export const createTableText = (table: WrittenTable, { show, leadTo, firstRow }:
   *read() {
     for (let row = 0; row < table.rowCount; row++) yield table.row(row).join(BETWEEN_CELLS);
   },
+  whole() {
+    const lines = Array.from({ length: table.rowCount }, (_, row) => table.row(row).map(asCell).join("\t"));
+    return lines.join("\n");
+  },
   mark(places, active, isLed) {
     show({ places, active });
     const place = isLed ? places[active] : undefined;
@@ -39,15 +45,8 @@ function cellAt(cells: readonly string[], place: number): { column: number; star
   return { column: 0, start: 0 };
 }
 
-function firstOfRow(places: readonly PlaceInView[], row: number): number {
-  let [low, high] = [0, places.length];
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (places[middle]!.part < row) low = middle + 1;
-    else high = middle;
-  }
-  return low;
-}
+const firstOfRow = (places: readonly PlaceInView[], row: number) =>
+  firstOf(places.length, (index) => places[index]!.part >= row);
 
 export interface PlaceInCell {
   readonly from: number;

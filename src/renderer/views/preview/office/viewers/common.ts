@@ -1,6 +1,5 @@
-import type { FindMatch, FindMatchesOptions, HyperlinkTarget } from "@silurus/ooxml/docx";
+import type { HyperlinkTarget } from "@silurus/ooxml/docx";
 import { desktopAPI } from "../../../../lib/desktop-api";
-import type { PreviewFinder } from "../../preview-view";
 import type { OfficeViewer, OfficeViewerEvents } from "../office-viewer";
 
 /** Draws the bytes of a document in an element. Fails when they are none of its kind. */
@@ -14,19 +13,6 @@ export const zoomRange = { zoomMin: 0.1, zoomMax: 8 } as const;
 
 /** The view decides what a change of its width means for the scale. */
 export const paper = { ...zoomRange, enableTextSelection: true, refitOnResize: false, gap: 12 } as const;
-
-interface Finder {
-  findText(query: string, options: FindMatchesOptions): Promise<FindMatch[]>;
-  findNext(): Promise<FindMatch | null>;
-  findPrev(): Promise<FindMatch | null>;
-  clearFind(): void;
-}
-
-export const finderOf = (viewer: Finder): PreviewFinder => ({
-  find: async (query, options) => (await viewer.findText(query, options)).length,
-  step: async (direction) => (await (direction === "next" ? viewer.findNext() : viewer.findPrev()))?.matchIndex,
-  clear: () => viewer.clearFind(),
-});
 
 /** Links to the web open in the person's browser; where one inside the document leads only its kind knows. */
 export function followLink(showInside: (target: Extract<HyperlinkTarget, { kind: "internal" }>) => void) {

@@ -1,8 +1,10 @@
-import { DocxDocument, DocxScrollViewer } from "@silurus/ooxml/docx";
+import { DocxDocument, DocxScrollViewer, type DocxTextRunInfo } from "@silurus/ooxml/docx";
+import { finderIn } from "../../find/view-text";
+import type { DrawnRun } from "../drawn-blocks";
+import { createDrawnText } from "../drawn-text";
 import { withMendedBody } from "./mended-body";
-import { finely, finderOf, followLink, paper, scrollerIn, widthFor, countDrawing, type OpenViewer } from "./common";
+import { finely, followLink, paper, scrollerIn, widthFor, countDrawing, type OpenViewer } from "./common";
 import { lend, loadingFor, withSpare } from "./loading";
-import { placeVerticalMarks, tellColumns } from "./vertical-text";
 
 const pixels = (points: number) => (points * 96) / 72;
 
@@ -27,7 +29,6 @@ export const openDocx: OpenViewer = async (container, given, { onScaleChange, on
   );
   const drawing = countDrawing(drawer.draw);
   document.renderPageToBitmap = (index, options) => drawing.draw(index, finely(options));
-  tellColumns(document);
   const viewer = DocxScrollViewer.fromDocument(container, document, {
     ...paper,
     comments: true,
@@ -40,7 +41,18 @@ export const openDocx: OpenViewer = async (container, given, { onScaleChange, on
     }),
   });
   const scroller = scrollerIn(container);
-  const marks = placeVerticalMarks(container);
+  const text = createDrawnText(container, {
+    async count() {
+      await viewer.waitUntilLayoutComplete();
+      return viewer.pageCount;
+    },
+    async runsOf(page) {
+      const width = pixels(document.pageSize(page).widthPt);
+      return (await document.collectPageRuns(page, { width, showTrackedChanges: true })).map(drawnRun);
+    },
+    show: (page) => viewer.scrollToPage(page),
+    inSight: () => viewer.topVisiblePage,
+  });
   return {
     get pageCount() {
       return viewer.pageCount;
@@ -70,11 +82,26 @@ export const openDocx: OpenViewer = async (container, given, { onScaleChange, on
     },
     whenLaidOut: () => viewer.waitUntilLayoutComplete(),
     whenDrawn: drawing.whenDrawn,
-    finder: finderOf(viewer),
+    finder: finderIn(text),
     destroy() {
-      marks.disconnect();
+      text.end();
       viewer.destroy();
       drawer.destroy();
     },
   };
 };
+
+/** Without the hyphen that only stands where a line has ended. */
+function drawnRun(run: DocxTextRunInfo): DrawnRun | null {
+  const { text, source, optionalHyphenGlyph, transform, x: left, y: top, w: width, fontSize: letter } = run;
+  if (optionalHyphenGlyph) return null;
+  const { story = "", storyInstance = "", path = [] } = source ?? {};
+  const [table, row, column] = path;
+  return {
+    text,
+    block: [story, storyInstance, ...path].join(" "),
+    cell: path.length > 3 ? { row: `${story} ${storyInstance} ${table} ${row}`, column: column! } : undefined,
+    isMargin: story === "header" || story === "footer",
+    place: transform ? undefined : { left, top, width, letter },
+  };
+}

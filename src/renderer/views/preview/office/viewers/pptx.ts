@@ -1,5 +1,8 @@
-import { PptxPresentation, PptxScrollViewer } from "@silurus/ooxml/pptx";
-import { finely, finderOf, followLink, paper, scrollerIn, countDrawing, type OpenViewer } from "./common";
+import { PptxPresentation, PptxScrollViewer, type PptxTextRunInfo } from "@silurus/ooxml/pptx";
+import { finderIn } from "../../find/view-text";
+import type { DrawnRun } from "../drawn-blocks";
+import { createDrawnText } from "../drawn-text";
+import { finely, followLink, paper, scrollerIn, countDrawing, type OpenViewer } from "./common";
 import { lend, loadingFor, withSpare } from "./loading";
 import { pngOf } from "./png-of";
 
@@ -27,6 +30,15 @@ export const openPptx: OpenViewer = async (container, bytes, { onScaleChange, on
     }),
   });
   const scroller = scrollerIn(container);
+  const text = createDrawnText(container, {
+    async count() {
+      await deck.waitUntilLayoutComplete();
+      return deck.slideCount;
+    },
+    runsOf: async (slide) => (await deck.collectSlideRuns(slide)).map((run) => drawnRun(run, slide)),
+    show: (slide) => viewer.scrollToSlide(slide),
+    inSight: () => viewer.topVisibleSlide,
+  });
   return {
     slideCount: deck.slideCount,
     scrollToSlide: (index, way) => viewer.scrollToSlide(index, way),
@@ -40,10 +52,22 @@ export const openPptx: OpenViewer = async (container, bytes, { onScaleChange, on
     getPlace: () => ({ left: scroller.scrollLeft, top: scroller.scrollTop }),
     returnTo: async (place) => scroller.scrollTo(place),
     whenDrawn: drawing.whenDrawn,
-    finder: finderOf(viewer),
+    finder: finderIn(text),
     destroy() {
+      text.end();
       viewer.destroy();
       drawer.destroy();
     },
   };
 };
+
+function drawnRun(run: PptxTextRunInfo, slide: number): DrawnRun {
+  const { text, shapeId, elementIndex, tableCell, inShapeX: left, inShapeY: top, w: width, fontSize: letter } = run;
+  const shape = `${slide} ${elementIndex} ${shapeId}`;
+  return {
+    text,
+    block: tableCell ? `${shape} ${tableCell.row} ${tableCell.column}` : shape,
+    cell: tableCell && { row: `${shape} ${tableCell.row}`, column: tableCell.column },
+    place: { left, top, width, letter },
+  };
+}

@@ -1,8 +1,11 @@
 import { XlsxSheetViewer, XlsxWorkbook, type XlsxSelectionContext } from "@silurus/ooxml/xlsx";
 import { columnName } from "@riziro/shared";
-import { finderOf, followLink, countDrawing, scrollerIn, zoomRange, type OpenViewer } from "./common";
+import { followLink, countDrawing, scrollerIn, zoomRange, type OpenViewer } from "./common";
+import { finderIn } from "../../find/view-text";
 import { isReady, withResults } from "../formulas/with-results";
 import { lend, loadingFor, megabyte, withSpare } from "./loading";
+import { copyCells, selectSheet } from "./sheet-selection";
+import { createSheetText } from "./sheet-text";
 
 /** Below this, cells can no longer be read: then a sheet is wider than its view. */
 const leastFit = 0.7;
@@ -36,7 +39,13 @@ export const openXlsx: OpenViewer = async (container, given, { onScaleChange, on
     () => XlsxWorkbook.load(bytes, { ...options, tiff: undefined }),
   );
   const drawing = countDrawing(drawer.draw);
-  workbook.renderViewportToBitmap = drawing.draw;
+  /** There are none yet while the first cells are drawn. */
+  let drawMarks = () => {};
+  workbook.renderViewportToBitmap = async (...details) => {
+    const picture = await drawing.draw(...details);
+    requestAnimationFrame(() => drawMarks());
+    return picture;
+  };
   const names = workbook.sheetNames;
   const visible = names.map((_, index) => index).filter((index) => !workbook.isHidden(index));
 
@@ -55,10 +64,15 @@ export const openXlsx: OpenViewer = async (container, given, { onScaleChange, on
     errorPlaceholder: { title: "这个工作表已损坏，无法显示", detail: null },
     onScaleChange,
     onError,
+    onViewportChange: () => drawMarks(),
     onSheetChange: (index) => onVisiblePartChange(visible.indexOf(index), visible.length),
     onSelectionContextChange: (context) => (reached.textContent = activeCellIn(context)),
     onHyperlinkClick: followLink(({ ref }) => void showCell(ref).catch(onError)),
   });
+
+  const text = createSheetText(container, workbook, viewer, visible);
+  drawMarks = text.drawMarks;
+  copyCells(container, workbook, viewer, onError);
 
   async function showCell(reference: string): Promise<void> {
     const [, sheet, cell = ""] = /^(?:(.+)!)?([^!]+)$/.exec(reference) ?? [];
@@ -68,7 +82,8 @@ export const openXlsx: OpenViewer = async (container, given, { onScaleChange, on
   }
 
   await viewer.goToSheet(visible[0] ?? 0);
-  scrollerIn(container).setAttribute("aria-label", "单元格，用方向键移动");
+  const grid = scrollerIn(container);
+  grid.setAttribute("aria-label", "单元格，用方向键移动");
   return {
     sheetCount: visible.length,
     sheets: visible.map((index) => ({ name: names[index]!, color: workbook.tabColors[index] ?? null })),
@@ -93,7 +108,7 @@ export const openXlsx: OpenViewer = async (container, given, { onScaleChange, on
       await viewer.setViewportOffset({ x: left, y: top });
     },
     whenDrawn: drawing.whenDrawn,
-    finder: finderOf(viewer),
+    finder: { ...finderIn(text), selectAll: () => selectSheet(viewer, grid) },
     destroy() {
       viewer.destroy();
       drawer.destroy();

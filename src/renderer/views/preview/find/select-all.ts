@@ -1,0 +1,61 @@
+import { useEffect, useEffectEvent } from "react";
+import { isMac } from "../../../lib/platform";
+import { toast } from "../../../lib/toast";
+import { isEditable, isInOverlay } from "../../../state/keys";
+import type { PreviewFinder } from "../preview-view";
+
+const isSelectAll = ({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent) =>
+  key.toLowerCase() === "a" && (isMac() ? metaKey && !ctrlKey : ctrlKey && !metaKey) && !shiftKey && !altKey;
+
+/**
+ * To select all means the file that is shown, and nothing around it. Whoever copies that has all of it, though only what is
+ * in sight may be drawn. `isMeant`: keys without another place mean this file.
+ */
+export function useSelectAll(content: HTMLElement | null, finder: PreviewFinder | null, isMeant: boolean): void {
+  const selectAll = useEffectEvent((event: KeyboardEvent) => {
+    if (!content || !isMeant || event.defaultPrevented || !isSelectAll(event)) return;
+    if (isEditable(event.target) || isInOverlay(event.target)) return;
+    event.preventDefault();
+    if (finder?.selectAll) finder.selectAll();
+    else getSelection()?.selectAllChildren(content);
+  });
+  const copy = useEffectEvent((event: ClipboardEvent) => {
+    const selection = getSelection();
+    // Only "select all" begins and ends around the content and not in it.
+    const isAll =
+      selection?.isCollapsed === false && [selection.anchorNode, selection.focusNode].every((node) => node === content);
+    if (!isAll || !finder?.whole) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const text = finder.whole();
+    if (typeof text !== "string") void copyLater(text);
+    else if (text) event.clipboardData?.setData("text/plain", text);
+  });
+  useEffect(() => {
+    const end = new AbortController();
+    window.addEventListener("keydown", (event) => selectAll(event), { signal: end.signal });
+    // Before views in which something else than all is selected.
+    window.addEventListener("copy", (event) => copy(event), { signal: end.signal, capture: true });
+    return () => end.abort();
+  }, []);
+}
+
+/** Into the clipboard once it has been read. Where nothing stands, nothing takes the place of what was copied before. */
+export async function copyLater(reading: Promise<string>): Promise<void> {
+  async function copy(): Promise<void> {
+    const text = await reading;
+    if (text) await navigator.clipboard.writeText(text);
+  }
+  const copied = copy();
+  const notice = setTimeout(() => {
+    toast.promise(copied, { loading: "正在读出全文…", success: "全文已复制" });
+  }, NOTICED_MS);
+  try {
+    await copied;
+  } catch (error) {
+    console.error("[复制] 复制失败:", error);
+    toast.error("复制失败，请再试一次");
+  }
+  clearTimeout(notice);
+}
+const NOTICED_MS = 300;
