@@ -17,7 +17,7 @@ const settings = {
   trustedCaFile: "",
 };
 
-test("a tunnel that is to come by itself comes back after every change, and not after the person has ended it", async () => {
+function openTunnel() {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const folder = mkdtempSync(join(tmpdir(), "riziro-tunnel-"));
   mkdirSync(join(folder, "tunnel"));
@@ -25,10 +25,12 @@ test("a tunnel that is to come by itself comes back after every change, and not 
     join(folder, "tunnel", "current.json"),
     JSON.stringify({ version: "0.71.0", binary: process.execPath }),
   );
+  const running: { stop(): Promise<void> }[] = [];
   const startProcess = vi.fn(async () => {
     const { promise: exited, resolve } = Promise.withResolvers<{ exitCode: number; signal: null }>();
     const stream = { end() {}, on() {} };
     const stop = async () => resolve({ exitCode: 0, signal: null });
+    running.push({ stop });
     return { pid: 1, stdin: stream, stdout: stream, stderr: stream, exited, stop } as unknown as OwnedProcess;
   });
   const tunnel = createTunnel({
@@ -51,6 +53,24 @@ test("a tunnel that is to come by itself comes back after every change, and not 
     rmSync(folder, { recursive: true });
   });
   const act = (action: TunnelAction, input?: unknown) => tunnel.act(action, input, {} as DesktopWindow);
+  return { tunnel, act, startProcess, running };
+}
+
+test("phones know the way from outside also while the tunnel starts anew, and not once the person has ended it", async () => {
+  const { tunnel, act, running } = openTunnel();
+  await act("start", settings);
+  const found = tunnel.endpoint();
+  expect(found).toMatchObject({ url: "wss://203.0.113.7:7001/ws", scope: "public" });
+  await running[0]!.stop();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(await act("status")).toMatchObject({ running: false });
+  expect(tunnel.endpoint()).toEqual(found);
+  await act("stop");
+  expect(tunnel.endpoint()).toBeUndefined();
+});
+
+test("a tunnel that is to come by itself comes back after every change, and not after the person has ended it", async () => {
+  const { act, startProcess } = openTunnel();
   const startsInTwoMinutes = async () => {
     const before = startProcess.mock.calls.length;
     await vi.advanceTimersByTimeAsync(120_000);

@@ -69,6 +69,9 @@ export function createTunnel(ports: TunnelPorts) {
   /** Why it did not come back by itself. */
   let failure: string | null = null;
   let retry: NodeJS.Timeout | undefined;
+  let isStarting = false;
+  /** Where phones have found this desktop last, unless the person has ended or changed that. */
+  let lastEndpoint: ConnectionEndpoint | undefined;
 
   function status(): TunnelStatus {
     const shown = store.shown();
@@ -116,6 +119,7 @@ export function createTunnel(ports: TunnelPorts) {
         throw new Error("FRP Token 不能复用远控 Token");
       }
       await stop();
+      lastEndpoint = undefined;
       store.save({ ...settings, trustedCaFile: control.hasMaterial() ? control.caCertPath : settings.trustedCaFile });
       keepTrying();
     });
@@ -148,7 +152,11 @@ export function createTunnel(ports: TunnelPorts) {
     return deployCommand(config, material, await serverArchives(config.serverVersion));
   }
 
-  async function start({ isRotated = false, isRetry = false } = {}): Promise<void> {
+  async function start(options?: { isRotated?: boolean; isRetry?: boolean }): Promise<void> {
+    isStarting = true;
+    await startAnew(options).finally(() => (isStarting = false));
+  }
+  async function startAnew({ isRotated = false, isRetry = false } = {}): Promise<void> {
     const port = service.port();
     if (!port) throw new Error(OFF);
     installation.assertIdle();
@@ -204,6 +212,14 @@ export function createTunnel(ports: TunnelPorts) {
     const url = socketUrl("wss", settings.serverAddr, settings.remotePort);
     const value = { algorithm: "spki-sha256", value: pin } as const;
     return { endpoint: { url, scope: "public", trustMode: "pinned", pin: value }, cert };
+  }
+
+  /** A phone at home that hears of it only while the tunnel is there could not connect once it has left. */
+  function endpoint(): ConnectionEndpoint | undefined {
+    const now = publicPlace()?.endpoint;
+    if (now) lastEndpoint = now;
+    const comesBack = isStarting || client.isWanted() || store.shown()?.settings.startOnLaunch;
+    return now ?? (comesBack ? lastEndpoint : undefined);
   }
 
   async function test(): Promise<string> {
@@ -266,7 +282,11 @@ export function createTunnel(ports: TunnelPorts) {
       return `部署指令（含真实 FRP Token、CA 私钥与 server 私钥）已复制到剪贴板：${text.split("\n").length} 行。只粘贴到你自己的 frps 服务器，不要贴进对话或公开渠道。`;
     },
     "deployment-instructions-text": async (input) => (await saveFirst(input), instructions()),
-    stop: async () => (await shifts.run("", stop), status()),
+    async stop() {
+      await shifts.run("", stop);
+      lastEndpoint = undefined;
+      return status();
+    },
     async export(input, window) {
       await saveFirst(input);
       const { config, material } = ensureMaterial({ isForServer: true });
@@ -297,8 +317,7 @@ export function createTunnel(ports: TunnelPorts) {
         console.error("[FRP] 读取隧道设置失败:", error);
       }
     },
-    /** Where phones find this desktop as long as the tunnel runs. */
-    endpoint: () => publicPlace()?.endpoint,
+    endpoint,
     async act(action: TunnelAction, input: unknown, window: DesktopWindow): Promise<TunnelAnswers[TunnelAction]> {
       if (!Object.hasOwn(actions, action)) throw new Error("未知 FRP 操作");
       try {

@@ -1,4 +1,4 @@
-import { appendFileSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, mkdtempSync, readFileSync, readdirSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -192,6 +192,8 @@ test("after a restart only what had not begun and may be repeated goes on, and a
   );
   writeFileSync(join(folder, "tasks/moved.json"), lost.replace('"taskId":"lost"', '"taskId":"../../outside"'));
   writeFileSync(join(folder, "artifacts.json"), '{"a":null}');
+  mkdirSync(join(folder, "results"), { recursive: true });
+  writeFileSync(join(folder, "results/lost.json"), '{"status":"comp');
   // The index was not written any more.
   writeFileSync(join(folder, "request-index.json"), '{"request-lost":"waits"}');
 
@@ -202,6 +204,7 @@ test("after a restart only what had not begun and may be repeated goes on, and a
   expect(await after.submit("lost")).toMatchObject({ deduplicated: true, task: { request: { taskId: "lost" } } });
   await expect(after.submit("damaged")).rejects.toThrow("taskId 已被使用");
   expect(after.gateway.listArtifacts(ann, "lost")).toEqual([]);
+  expect(after.gateway.getTaskResult(ann, "lost")).toBeUndefined();
   const types = (taskId: string) => after.gateway.resumeEvents(taskId, 0).map(({ type }) => type);
   expect(types("lost")).toEqual(["task.created", "task.expired"]);
   const lines = readFileSync(join(folder, "events/waits.jsonl"), "utf8").trim().split("\n");

@@ -42,11 +42,13 @@ export async function openTaskStore(folder: string) {
   const takenNames = new Set<string>();
   const results = new Map<string, TaskResult>();
   const artifacts = new Map(
-    Object.entries(await readJson(join(folder, ARTIFACTS))).filter((entry): entry is [string, TaskArtifact] =>
+    Object.entries((await readJson(join(folder, ARTIFACTS))) ?? {}).filter((entry): entry is [string, TaskArtifact] =>
       isRecord(entry[1]),
     ),
   );
-  const requestIndex = new Map(Object.entries((await readJson(join(folder, REQUEST_INDEX))) as Record<string, string>));
+  const requestIndex = new Map(
+    Object.entries(((await readJson(join(folder, REQUEST_INDEX))) ?? {}) as Record<string, string>),
+  );
 
   for (const { name, document } of await readAll(join(folder, "tasks"))) {
     takenNames.add(toSlugKey(name));
@@ -58,7 +60,7 @@ export async function openTaskStore(folder: string) {
     requestIndex.set(origin.source.id, taskId);
   }
   for (const { name, document } of await readAll(join(folder, "results"))) {
-    results.set(name, document as unknown as TaskResult);
+    if (document) results.set(name, document as unknown as TaskResult);
   }
 
   const fileOf = (taskId: string) => `tasks/${taskId}.json`;
@@ -110,17 +112,17 @@ export async function openTaskStore(folder: string) {
 }
 
 /** What cannot be read is left out: the service starts all the same. */
-async function readJson(path: string): Promise<Record<string, unknown>> {
+async function readJson(path: string): Promise<Record<string, unknown> | undefined> {
   try {
     const document: unknown = JSON.parse(await readFile(path, "utf8"));
-    return isRecord(document) ? document : {};
+    return isRecord(document) ? document : undefined;
   } catch (error) {
     if (errorCode(error) !== "ENOENT") console.warn(`[DozerOdedid] 无法读取 ${path}:`, error);
-    return {};
+    return undefined;
   }
 }
 
-async function readAll(folder: string): Promise<{ name: string; document: Record<string, unknown> }[]> {
+async function readAll(folder: string): Promise<{ name: string; document: Record<string, unknown> | undefined }[]> {
   const found = [];
   for (const { name, ext } of (await namesIn(folder)).map((file) => parse(file))) {
     if (ext === ".json") found.push({ name, document: await readJson(join(folder, name + ext)) });

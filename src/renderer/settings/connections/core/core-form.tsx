@@ -97,7 +97,7 @@ export function CoreForm({ mode, onClose }: { mode: CoreFormMode; onClose(): voi
         confirmLabel="添加到该内核"
         isBusy={join.isBusy}
         onConfirm={() => found && join.run(found.coreId)}
-        onCancel={onClose}
+        onCancel={() => setFound(null)}
       />
     </>
   );

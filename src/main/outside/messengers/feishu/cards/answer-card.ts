@@ -1,6 +1,7 @@
-/** What commands answer, as cards. Undefined for what is said in a line of text. */
+/** What commands answer, as cards. */
 import { WITHOUT_COMMAND } from "@riziro/shared/bots";
 import type { ChatAnswer, ChatStatus, ListedItem, ListedSession } from "../../chat/answers";
+import { fitsCard } from "./markdown";
 import { divider, markdown, messageCard, note, type MessageCard } from "./message-card";
 
 const marked = (isMarked: boolean) => (isMarked ? "▶ " : "  ");
@@ -9,8 +10,13 @@ const itemLine = ({ index, name, isCurrent }: ListedItem) =>
   `${marked(isCurrent)}**${index}.** ${name}${isCurrent ? "（当前）" : ""}`;
 const linesOr = (lines: string[], empty: string) => markdown(lines.join("\n") || empty);
 
+/** Undefined for what is said in words, and for more than a card takes: words go in several messages. */
 export function cardOfAnswer(answer: ChatAnswer): MessageCard | undefined {
-  if (typeof answer === "string") return undefined;
+  const card = typeof answer === "string" ? undefined : draw(answer);
+  return card && fitsCard(card) ? card : undefined;
+}
+
+function draw(answer: Exclude<ChatAnswer, string>): MessageCard {
   switch (answer.kind) {
     case "help": {
       const lines = answer.commands.map(

@@ -105,6 +105,14 @@ test("answers of commands are cards", () => {
     tag: "markdown",
     content: "▶ **1.** 甲（当前）\n  **2.** 乙",
   });
+  const sessions = Array.from({ length: 600 }, (_, index) => ({
+    id: `${index}`,
+    index,
+    title: "整理第三季度的客户回访记录",
+    active: false,
+  }));
+  // As words it goes in several messages.
+  expect(cardOfAnswer({ kind: "sessions", groups: [{ id: "w", name: "客户", sessions }], currentWorkspaceId: "w" })).toBeUndefined();
   const lists = { mcpServers: [], skills: [], workspaceFiles: [], sessionFiles: [] };
   expect(JSON.stringify(cardOfAnswer({ kind: "status", ...lists }))).toContain(
     "**会话**: 未绑定（发送消息将自动创建）\\n**工作区**: 未设置",
