@@ -1,6 +1,6 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import type { DesktopWindow } from "@riziro/desktop";
 import type { OwnedProcess } from "@riziro/desktop/processes";
 import type { TunnelAction } from "@riziro/shared/messages";
@@ -53,7 +53,7 @@ function openTunnel() {
     rmSync(folder, { recursive: true });
   });
   const act = (action: TunnelAction, input?: unknown) => tunnel.act(action, input, {} as DesktopWindow);
-  return { tunnel, act, startProcess, running };
+  return { folder, tunnel, act, startProcess, running };
 }
 
 test("phones know the way from outside also while the tunnel starts anew, and not once the person has ended it", async () => {
@@ -67,6 +67,16 @@ test("phones know the way from outside also while the tunnel starts anew, and no
   expect(tunnel.endpoint()).toEqual(found);
   await act("stop");
   expect(tunnel.endpoint()).toBeUndefined();
+});
+
+test("who keeps the certificates of their server themselves is connected with their own authority", async () => {
+  const { folder, act } = openTunnel();
+  const trusted = () => /trustedCaFile = "(.*)"/.exec(readFileSync(join(folder, "tunnel/frpc.toml"), "utf8"))![1];
+  await act("start", settings);
+  expect(basename(trusted()!)).toBe("ca.crt");
+  writeFileSync(join(folder, "tunnel/control/own-ca.crt"), "own");
+  await act("start", settings);
+  expect(basename(trusted()!)).toBe("own-ca.crt");
 });
 
 test("a tunnel that is to come by itself comes back after every change, and not after the person has ended it", async () => {

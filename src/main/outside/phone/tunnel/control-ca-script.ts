@@ -1,4 +1,5 @@
 import { isIP } from "node:net";
+import { OWN_CA } from "./control-identity";
 
 /** For people who keep the certificates of their server themselves. */
 export function controlCaScript(serverAddr: string): string {
@@ -36,6 +37,6 @@ chmod 600 ca.key server.key
 install -d -o root -g frp -m 750 /etc/frp
 install -o frp -g frp -m 600 server.crt /etc/frp/server.crt
 install -o frp -g frp -m 600 server.key /etc/frp/server.key
-echo "自行管理控制 CA 时，请把 ca.crt 内容替换进 Riziro 托管 CA（或使用高级覆盖入口）。"
+echo "自行管理控制 CA 时，请把 ca.crt 复制为电脑上的 ~/.riziro/frp/control/${OWN_CA}，再重新开始隧道。"
 `;
 }

@@ -1,6 +1,6 @@
 /** The small authority with which the tunnel program knows the person's server, and the server's own certificate. */
 import { createPrivateKey, X509Certificate } from "node:crypto";
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { isIP } from "node:net";
 import { join } from "node:path";
 import {
@@ -19,6 +19,7 @@ import { createKeyFile } from "../certificates/key-file";
 
 /** So long before its end the person is asked to deploy another certificate. */
 const WARNING_DAYS = 45;
+export const OWN_CA = "own-ca.crt";
 const AUTHORITY = "Riziro FRP Control CA";
 
 export interface ControlMaterial {
@@ -45,6 +46,7 @@ export function createControlIdentity(directory: string, { encryptToken, decrypt
   const refusals = { lost: "FRP 控制身份缺失，请重新生成配置", open: "FRP 控制身份文件权限无效" };
   const file = createKeyFile({ directory, name: "control.json", refusals });
   const caCertPath = join(directory, "ca.crt");
+  const ownCaPath = join(directory, OWN_CA);
 
   /** `isForServer`: its certificate may be over, since another one takes its place. */
   function load(isForServer = false): ControlMaterial | null {
@@ -69,6 +71,8 @@ export function createControlIdentity(directory: string, { encryptToken, decrypt
 
   return {
     caCertPath,
+    /** By which the server is known: whoever keeps its certificates themselves has put their authority there. */
+    trustedCaPath: () => (existsSync(ownCaPath) ? ownCaPath : caCertPath),
     hasMaterial: file.exists,
     load,
     /** In whole days; undefined as long as that is no matter. */

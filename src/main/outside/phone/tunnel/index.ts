@@ -176,7 +176,7 @@ export function createTunnel(ports: TunnelPorts) {
     }
     try {
       const path = join(folders.tunnel, "frpc.toml");
-      atomicWriteFileSync(path, clientConfig(config, localPort), 0o600);
+      atomicWriteFileSync(path, clientConfig({ ...config, trustedCaFile: control.trustedCaPath() }, localPort), 0o600);
       await client.start(program.binary, ["-c", path]);
     } catch (error) {
       await stop();

@@ -112,7 +112,9 @@ test("answers of commands are cards", () => {
     active: false,
   }));
   // As words it goes in several messages.
-  expect(cardOfAnswer({ kind: "sessions", groups: [{ id: "w", name: "客户", sessions }], currentWorkspaceId: "w" })).toBeUndefined();
+  expect(
+    cardOfAnswer({ kind: "sessions", groups: [{ id: "w", name: "客户", sessions }], currentWorkspaceId: "w" }),
+  ).toBeUndefined();
   const lists = { mcpServers: [], skills: [], workspaceFiles: [], sessionFiles: [] };
   expect(JSON.stringify(cardOfAnswer({ kind: "status", ...lists }))).toContain(
     "**会话**: 未绑定（发送消息将自动创建）\\n**工作区**: 未设置",
