@@ -1,7 +1,8 @@
-import { mkdtempSync } from "node:fs";
+import { mkdtempSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createCertificate, createKey } from "@riziro/desktop/certificates";
 import { createMemoryDesktop, type MemoryDesktop } from "@riziro/desktop/memory";
+import { layoutOf } from "@riziro/storage/root";
 import { writeInvitationLink, type CoreInvitation } from "@riziro/shared/core";
 import type { RemoteCoreTarget } from "@riziro/shared/core-target";
 import { afterAll, expect, test } from "vitest";
@@ -82,6 +83,22 @@ test("an invitation leads to a Core, which is found again at the next start and 
   const refused = await currentOf(second);
   expect(refused).toMatchObject({ lastError: "Core 设备授权已被拒绝，请重新配对" });
   expect(refused.reconnecting).toBeUndefined();
+
+  // The next start does not wait for it.
+  await end(second);
+  ends.pop();
+  const third = await startDesktop();
+  const begun = performance.now();
+  await until(async () => (await currentOf(third)).startup === "offline");
+  expect(performance.now() - begun).toBeLessThan(5000);
+  await end(third);
+  ends.pop();
+  writeFileSync(layoutOf(rootOfDesktop).coreTargetsPath, '{"targets":{}}');
+  const fourth = await startDesktop();
+  expect(await currentOf(fourth)).toMatchObject({ id: "local" });
+  const told = () => fourth.dialogs.asked("showMessage").map(({ text }) => text);
+  await until(() => told().length > 0);
+  expect(told()).toEqual([expect.stringContaining("远程内核配置缺少设备列表")]);
 });
 
 test("who works with a Core hears that an agent of this desktop waits for them, and a click leads to it", async () => {
