@@ -10,6 +10,7 @@ import { Button } from "../../ui/button";
 import { Confirmation } from "../../ui/confirmation";
 import { EmptyState } from "../../ui/empty-state";
 import { FoundNothing } from "../../ui/found-nothing";
+import { hasAllWords } from "../../ui/option";
 import { Sheet } from "../../ui/sheet";
 import { StatusNotice } from "../../ui/status-notice";
 import { SectionActions, useCapabilityData, WorkspaceMultiPicker } from "../sharing";
@@ -51,8 +52,7 @@ export function GlobalMcpServers({ workspaces, search, ...props }: GlobalMcpServ
   const whyKept = whyNot("deleteGlobalMcpServer", "删除");
   if (whyUnlisted) return <StatusNotice message={whyUnlisted} />;
 
-  const wanted = search.trim().toLowerCase();
-  const rows = servers?.filter(({ name }) => name.toLowerCase().includes(wanted)) ?? [];
+  const rows = servers?.filter(({ name }) => hasAllWords(name, search)) ?? [];
   const addButton = (
     <Button kind="primary" icon={<Plus />} disabled={!!whyUnsaved} title={whyUnsaved} onClick={() => open()}>
       添加服务器
@@ -70,8 +70,8 @@ export function GlobalMcpServers({ workspaces, search, ...props }: GlobalMcpServ
       {servers && rows.length === 0 && (
         <EmptyState
           icon={<Plug />}
-          title={wanted ? <FoundNothing>没有匹配的全局 MCP</FoundNothing> : "尚无全局 MCP"}
-          action={!wanted && addButton}
+          title={search.trim() ? <FoundNothing>没有匹配的全局 MCP</FoundNothing> : "尚无全局 MCP"}
+          action={!search.trim() && addButton}
         />
       )}
       {rows.length > 0 && (

@@ -1,5 +1,6 @@
 import { HIDDEN_MCP_SERVER } from "@riziro/shared/mcp-servers";
 import type { ShownMcpConfig, ShownMcpEntry, WorkspaceGlobalMcpItem } from "@riziro/shared/messages";
+import { hasAllWords } from "../../ui/option";
 
 interface SplitServers {
   total: number;
@@ -19,8 +20,7 @@ export function splitMcpServers(
   search: string,
 ): SplitServers {
   const all = Object.entries(servers).filter(([name]) => name !== HIDDEN_MCP_SERVER);
-  const wanted = search.trim().toLowerCase();
-  const matches = (name: string) => name.toLowerCase().includes(wanted);
+  const matches = (name: string) => hasAllWords(name, search);
   const local = all.filter(([name]) => matches(name));
   const global = globalItems.filter(({ name }) => matches(name));
   const total = new Set([...all.map(([name]) => name), ...globalItems.map(({ name }) => name)]).size;

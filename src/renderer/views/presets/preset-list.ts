@@ -8,6 +8,7 @@ import {
 } from "@riziro/shared/presets";
 import { BASE_TOOLS } from "@riziro/shared/product-tools";
 import { EFFORT_LEVEL_LABELS } from "@riziro/shared/reasoning";
+import { hasAllWords } from "../../ui/option";
 
 /** In the workspace's list a preset is off only when that was said; one that all workspaces share must be in force. */
 export const isOn = (preset: AgentPreset): boolean =>
@@ -23,9 +24,8 @@ const sections: readonly [PresetScope, string][] = [
 ];
 
 export function sectionsOf(presets: readonly AgentPreset[], search: string) {
-  const wanted = search.trim().toLowerCase();
   const found = presets
-    .filter(({ name, description }) => `${name} ${description}`.toLowerCase().includes(wanted))
+    .filter(({ name, description }) => hasAllWords([name, description].join("\n\n"), search))
     .sort((one, other) => (one.createdAt ?? 0) - (other.createdAt ?? 0));
   return sections
     .map(([scope, title]) => ({ scope, title, presets: found.filter((preset) => presetScopeOf(preset) === scope) }))

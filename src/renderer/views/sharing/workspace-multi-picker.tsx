@@ -3,6 +3,7 @@ import { Check } from "lucide-react";
 import { useState } from "react";
 import { Button } from "../../ui/button";
 import { FoundNothing } from "../../ui/found-nothing";
+import { hasAllWords } from "../../ui/option";
 import { SearchField } from "../../ui/search-field";
 
 interface WorkspaceMultiPickerProps {
@@ -18,8 +19,7 @@ interface WorkspaceMultiPickerProps {
 /** Chooses the workspaces that share something. */
 export function WorkspaceMultiPicker({ workspaces, valueKey, values, onChange, disabled }: WorkspaceMultiPickerProps) {
   const [search, setSearch] = useState("");
-  const wanted = search.trim().toLowerCase();
-  const matching = workspaces.filter(({ name, slug }) => `${name} ${slug}`.toLowerCase().includes(wanted));
+  const matching = workspaces.filter(({ name, slug }) => hasAllWords([name, slug].join("\n\n"), search));
   const toggle = (value: string) =>
     onChange(values.includes(value) ? values.filter((other) => other !== value) : [...values, value]);
 

@@ -1,5 +1,6 @@
 /** Rules for the list of a workspace's Skills: its own ones, and the global ones as it sees them. */
 import type { OtherWorkspaceSkills, WorkspaceSkill } from "@riziro/shared/messages";
+import { hasAllWords } from "../../ui/option";
 
 type Identity = Pick<WorkspaceSkill, "workspaceSkillId" | "sourceSkillId">;
 
@@ -20,7 +21,7 @@ export const rivalOf = (skills: readonly WorkspaceSkill[], skill: WorkspaceSkill
   );
 
 export function matches({ name, slug, description = "" }: SearchedText, search: string): boolean {
-  return `${name} ${slug} ${description}`.toLowerCase().includes(search.trim().toLowerCase());
+  return hasAllWords([name, slug, description].join("\n\n"), search);
 }
 type SearchedText = { name: string; slug: string; description?: string | undefined };
 

@@ -13,6 +13,7 @@ import { toast } from "../../../lib/toast";
 import type { Store } from "../../../state";
 import { agentWorkspacesAtom, loadSkills } from "../../../state/agents";
 import { goalAtomOf } from "../../../state/goals/goals";
+import { hasAllWords } from "../../../ui/option";
 import type { AskedKind } from "../../composer/chip-rules";
 import { buildFileMentionTree, listFileHits, splitMentionEntryBudget, type Suggestion } from "./suggestions";
 
@@ -101,7 +102,7 @@ export const mentionSources: Record<AskedKind, MentionSource> = {
       const skills = loadSkills(store, workspaceId);
       return async (query) => {
         const found = (await skills)
-          .filter(({ name, slug }) => [name, slug].some((text) => text.toLowerCase().includes(query)))
+          .filter(({ name, slug }) => hasAllWords([name, slug].join("\n\n"), query))
           .slice(0, mostHits)
           .map(({ slug, name, description }) => ({
             id: slug,
@@ -122,7 +123,7 @@ export const mentionSources: Record<AskedKind, MentionSource> = {
       const capabilities = workspace && desktopAPI.getWorkspaceCapabilities(workspace.slug);
       return async (query) =>
         ((await capabilities)?.mcpServers ?? [])
-          .filter(({ name, enabled }) => enabled && name.toLowerCase().includes(query))
+          .filter(({ name, enabled }) => enabled && hasAllWords(name, query))
           .slice(0, mostHits)
           .map(({ name, type }) => ({ id: name, label: name, icon: "mcp", description: type, group: "MCP 服务" }));
     },

@@ -6,6 +6,7 @@ import { memo, useCallback, useEffect, useEffectEvent, useState } from "react";
 import { sayAloud } from "../../../lib/say-aloud";
 import { Button } from "../../../ui/button";
 import { IconButton } from "../../../ui/icon-button";
+import { hasAllWords } from "../../../ui/option";
 import { ScrollRegion } from "../../../ui/scroll-region";
 import { SearchField } from "../../../ui/search-field";
 import { SettingGroup } from "../../../ui/setting-group";
@@ -29,9 +30,7 @@ export function ModelList({ editor }: { editor: ChannelEditor }) {
   const { models, provider } = state.values;
   const { isRunning, result } = state.modelList;
   const [query, setQuery] = useState("");
-  const shown = useEnabledFirst(models).filter(({ id, name }) =>
-    `${id}\n${name}`.toLowerCase().includes(query.trim().toLowerCase()),
-  );
+  const shown = useEnabledFirst(models).filter(({ id, name }) => hasAllWords([id, name].join("\n\n"), query));
   const enabledCount = models.filter(({ enabled }) => enabled).length;
   const countText = `已启用 ${enabledCount} 个，共 ${models.length} 个`;
   const tellCount = useEffectEvent(() => sayAloud(countText));

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { Button } from "../../../ui/button";
+import { hasAllWords } from "../../../ui/option";
 import { SearchField } from "../../../ui/search-field";
 import { Chip } from "./chip";
 
@@ -23,8 +24,7 @@ interface PresetValuePickerProps {
 /** Chips for a set of values. */
 export function PresetValuePicker({ items, selected, searchable, emptyHint, ...on }: PresetValuePickerProps) {
   const [search, setSearch] = useState("");
-  const wanted = search.trim().toLowerCase();
-  const found = items.filter(({ label, value, hint = "" }) => `${label}${value}${hint}`.toLowerCase().includes(wanted));
+  const found = items.filter(({ label, value, hint = "" }) => hasAllWords([label, value, hint].join("\n\n"), search));
   return (
     <div className="flex flex-col gap-2">
       <div className="flex flex-wrap items-center gap-1">
