@@ -150,6 +150,14 @@ test("a Skill made for other tools is imported, updated, promoted and deleted, a
   expect(existsSync(skill)).toBe(true);
   const namesake = join(skill, "../../skills-inactive/weekly");
   commonSkillAt(namesake);
+  // It can be tried again: no global one stays behind.
+  await page.call("global-skill:set-enabled", other, skillId, false);
+  await page.call("global-skill:delete-user", skillId, `delete:${skillId}`);
+  for (let attempt = 1; attempt <= 2; attempt++) {
+    const promotion = page.call("agent:promote-skill-to-global", slug, "weekly", [slug], false);
+    await expect(promotion).rejects.toThrow("有 2 个名为 weekly 的 Skill");
+  }
+  expect(await page.call("global-skill:list")).toEqual([]);
   await expect(page.call("agent:delete-skill", slug, "weekly")).rejects.toThrow("有 2 个名为 weekly 的 Skill");
   rmSync(namesake, { recursive: true });
   await page.call("agent:delete-skill", slug, "weekly");

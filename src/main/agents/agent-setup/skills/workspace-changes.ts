@@ -1,6 +1,6 @@
 /** What a person does with the Skills of a workspace. Each refusal comes before anything is changed. */
 import { randomUUID } from "node:crypto";
-import { lstatSync } from "node:fs";
+import { existsSync, lstatSync } from "node:fs";
 import { cp } from "node:fs/promises";
 import { join } from "node:path";
 import { removeFolder, replaceFolder } from "@riziro/storage/files";
@@ -103,12 +103,18 @@ export function createWorkspaceChanges(store: SkillStore, lists: SkillLists) {
     };
     // Before it is there: cut off or refused from here on, it is in force nowhere that was not chosen.
     workspaces.decideEverywhere(record.skillId, (slug) => ({ enabled: targets.includes(slug), updatedAt: now }));
-    const { path: _, ...promoted } = await globals.put(record, async (folder) => {
+    const { path, ...promoted } = await globals.put(record, async (folder) => {
       await copySkillDirectory(skill.path, folder, { exclude: NOT_COPIED });
       writeInitialCard(folder);
     });
-    if (keepsCopy) moveSkill(store, workspaceSlug, skill, false);
-    else await remove(workspaceSlug, skill.slug);
+    try {
+      if (keepsCopy) moveSkill(store, workspaceSlug, skill, false);
+      else await remove(workspaceSlug, skill.slug);
+    } catch (error) {
+      // Another try would find its name taken.
+      if (existsSync(skill.path)) await removeFolder(path, () => globals.removeFromIndex(record.skillId));
+      throw error;
+    }
     return promoted;
   }
 
