@@ -147,6 +147,7 @@ test("a bot arrives turned off, and goes on with its chats when it is turned on"
   // Its default for agents is gone, so the one that comes along takes its place.
   await next.page.call("channel:delete", next.channelId);
   await next.page.call("settings:update", { agentChannelId: next.channelId });
+  next.desktop.dialogs.answerNext("showMessage", 0);
   await imported(next, path, "correct horse");
   expect(await next.page.call("settings:get")).toMatchObject({ agentChannelId: old.channelId });
   const { bots } = await next.page.call("bots:list", "dingtalk");

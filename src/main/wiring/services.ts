@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { createDocumentReader } from "@riziro/documents";
 import { rootPlaces } from "@riziro/storage/root";
 import { createLate } from "@riziro/storage/work";
-import { nextChannelForAgents } from "@riziro/shared/providers";
+import { nextChannelForAgents, toldOfNextChannel } from "@riziro/shared/providers";
 import { version } from "../../../package.json";
 import { createAccount, type Account } from "../models/account";
 import { createAttachments } from "../models/attachments";
@@ -35,7 +35,7 @@ export function wireServices(base: Base) {
   });
   base.quit.flush.push({ label: "channelLogins", run: channels.settled });
   channels.registerHandlers(desktop.messages);
-  const modelsArrived = () => provideAgentModel(base.settings, channels.store.list());
+  const modelsArrived = () => provideAgentModel(base, channels.store.list());
   const account: Account = createAccount({
     address: addresses.service,
     http: channels.http,
@@ -85,18 +85,24 @@ export function wireServices(base: Base) {
 }
 
 /** Whoever has no default channel for agents, or has lost it, gets one that can serve them. */
-function provideAgentModel({ get, update }: Base["settings"], channels: readonly StoredChannel[]): void {
-  const { agentChannelIds = [], agentChannelId } = get();
+function provideAgentModel(
+  { settings, desktop }: Pick<Base, "settings" | "desktop">,
+  channels: readonly StoredChannel[],
+): void {
+  const { agentChannelIds = [], agentChannelId } = settings.get();
   const isThere = (id: string | undefined) => channels.some((channel) => channel.id === id);
   const next = isThere(agentChannelId) ? undefined : nextChannelForAgents(channels, agentChannelIds);
   if (!next) return;
   try {
-    update({
+    settings.update({
       agentChannelIds: [...new Set([...agentChannelIds.filter(isThere), next.id])],
       agentChannelId: next.id,
       agentModelId: next.models.find(({ enabled }) => enabled)?.id,
     });
     console.info(`[渠道管理] 已自动配置 Agent 的默认渠道: ${next.name}`);
+    if (agentChannelId) {
+      void desktop.dialogs.showMessage({ kind: "info", ...toldOfNextChannel(next) }).catch(() => {});
+    }
   } catch (error) {
     console.warn("[渠道管理] 自动配置 Agent 的默认渠道失败:", error);
   }

@@ -49,3 +49,9 @@ export function nextChannelForAgents<Own extends AgentChannel>(
     usable.find((channel) => servedRuntimes(channel).some((runtime) => isOpenTo(runtime, channel, chosenChannelIds)))
   );
 }
+
+/** From now on the person's words go to somebody else, and nobody has asked them. */
+export const toldOfNextChannel = ({ name }: Pick<Channel, "name">) => ({
+  title: `Agent 的默认渠道换成了「${name}」`,
+  text: "原来的渠道已经不在或停用。Bot 和新的 Agent 会话从现在起使用它。要换成别的，在新会话里选择模型。",
+});

@@ -1,5 +1,5 @@
 import type { Channel } from "@riziro/shared/messages";
-import { nextChannelForAgents } from "@riziro/shared/providers";
+import { nextChannelForAgents, toldOfNextChannel } from "@riziro/shared/providers";
 import type { AppSettings } from "@riziro/shared/settings";
 import { desktopAPI } from "../../lib/desktop-api";
 import { toast } from "../../lib/toast";
@@ -28,12 +28,11 @@ export async function withoutChannel(defaults: AgentDefaults, id: string): Promi
 
 const firstModelOf = ({ models }: Channel): string | undefined => models.find(({ enabled }) => enabled)?.id;
 
-/** From now on the person's words go to somebody else. */
 async function tellOfReplacement(id: string): Promise<void> {
   const channel = (await desktopAPI.listChannels({ localOnly: true })).find((one) => one.id === id);
-  toast.warning(`Agent 的默认渠道换成了「${channel?.name}」`, {
-    description: "Bot 和新的 Agent 会话从现在起使用它。要换成别的，在新会话里选择模型。",
-  });
+  if (!channel) return;
+  const { title, text } = toldOfNextChannel(channel);
+  toast.warning(title, { description: text });
 }
 
 let lastChange: Promise<unknown> = Promise.resolve();
