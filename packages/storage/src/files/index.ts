@@ -32,6 +32,7 @@ export { ensurePrivateFolder, temporaryFolder } from "./private-folder";
 export { readPlainFile, readPlainFileSync } from "./plain-file";
 export { flushPlaces, putInPlace } from "./put-in-place";
 export { readBytes, readBytesAtOnce } from "./read-bytes";
+export { createFolderReader, type FolderReader } from "./folder-reader";
 export { folded, isOfProcess, isWithin, realPathOf, realPathsOf, realPathsOfFew } from "./real-path";
 export { encodedAlone, separated, textOfRecord } from "./record-texts";
 export { isReplacementName, removeFolder, replaceFolder, settleReplacements } from "./replace-folder";

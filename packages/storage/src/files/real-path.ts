@@ -1,8 +1,8 @@
 /** Where a path really leads, and whether it lies in a folder. */
-import { readdir, readlink } from "node:fs/promises";
+import { readlink } from "node:fs/promises";
 import { basename, dirname, join, parse, sep } from "node:path";
 import { realpath } from "./drive-path";
-import { errorCode } from "./error-code";
+import { createFolderReader, nameKey } from "./folder-reader";
 
 const isWindows = process.platform === "win32";
 const separator = isWindows ? /[\\/]/ : "/";
@@ -42,30 +42,15 @@ export function realPathsOfFew(paths: readonly string[]): Promise<string[]> {
 
 /** Of many that lie together. Each folder is read once, instead of a look at every step of every path. */
 export function realPathsOf(paths: readonly string[]): Promise<string[]> {
-  const folders = new Map<string, Promise<ReadonlySet<string> | undefined>>();
-  function linksIn(folder: string) {
-    const links = folders.get(folder) ?? findLinks(folder);
-    folders.set(folder, links);
-    return links;
-  }
+  const folders = createFolderReader();
   return Promise.all(
     paths.map((path) =>
       follow(path, async (step) => {
-        const links = await linksIn(dirname(step));
-        return !links || links.has(folded(basename(step))) ? linkAt(step) : undefined;
+        const entries = await folders.entriesOf(dirname(step)).catch(() => undefined);
+        return !entries || entries.get(nameKey(basename(step)))?.isSymbolicLink() ? linkAt(step) : undefined;
       }),
     ),
   );
-}
-
-/** Undefined for a folder that can be entered and not be read. */
-async function findLinks(folder: string): Promise<ReadonlySet<string> | undefined> {
-  try {
-    const entries = await readdir(folder, { withFileTypes: true });
-    return new Set(entries.filter((entry) => entry.isSymbolicLink()).map(({ name }) => folded(name)));
-  } catch (error) {
-    return /^(ENOENT|ENOTDIR)$/.test(errorCode(error) ?? "") ? new Set() : undefined;
-  }
 }
 
 async function follow(absolute: string, linkAt: LinkAt): Promise<string> {

@@ -3,10 +3,9 @@
  * where all that its programs obey is known to be harmless.
  */
 import { existsSync } from "node:fs";
-import { readdir } from "node:fs/promises";
 import { basename, delimiter, dirname, extname, isAbsolute, join, relative } from "node:path";
 import { ofVersionManagers, type ObeyedFiles } from "@riziro/shared/permissions";
-import { errorCode, readPlainFile } from "@riziro/storage/files";
+import { createFolderReader, errorCode, readPlainFile, type FolderReader } from "@riziro/storage/files";
 import { isFolder } from "./file-changes";
 import { gitFolderOf } from "./git-repository";
 import { matchesOf, mayStandFor } from "./real-path";
@@ -21,9 +20,10 @@ export async function findDoubtfulFile(
   homeDir: string,
   obeyed: Iterable<ObeyedFiles>,
 ): Promise<string | undefined> {
+  const reader = createFolderReader();
   for (const one of [ofVersionManagers, ...obeyed]) {
     for (const folder of one.inGitFolder ? [await gitFolderOf(start)] : foldersAbove(start, homeDir)) {
-      const found = folder && (await doubtfulIn(folder, one, folder === homeDir));
+      const found = folder && (await doubtfulIn(folder, one, folder === homeDir, reader));
       if (found) return relative(start, found);
     }
   }
@@ -36,14 +36,19 @@ function foldersAbove(start: string, homeDir: string): string[] {
   return start === homeDir || above === start ? [start] : [start, ...foldersAbove(above, homeDir)];
 }
 
-async function doubtfulIn(folder: string, { names, read }: ObeyedFiles, isHome: boolean): Promise<string | undefined> {
+async function doubtfulIn(
+  folder: string,
+  { names, read }: ObeyedFiles,
+  isHome: boolean,
+  reader: FolderReader,
+): Promise<string | undefined> {
   // Hidden files there are the person's own settings, and no agent writes them unasked.
   const known = isHome ? names.filter((name) => !name.startsWith(".")) : names;
   const files = new Set<string>();
   for (const [place, some] of Map.groupBy(known, dirname)) {
-    const places = await matchesOf(place, folder);
+    const places = await matchesOf(place, folder, undefined, reader.namesIn);
     if (!places) return join(folder, place);
-    for (const one of places) for (const file of await filesCalled(some, join(folder, one))) files.add(file);
+    for (const one of places) for (const file of await filesCalled(some, join(folder, one), reader)) files.add(file);
   }
   for (const file of files) {
     const named = await readIfThere(file, read).catch(() => undefined);
@@ -53,12 +58,10 @@ async function doubtfulIn(folder: string, { names, read }: ObeyedFiles, isHome: 
   return undefined;
 }
 
-async function filesCalled(names: readonly string[], folder: string): Promise<string[]> {
+async function filesCalled(names: readonly string[], folder: string, reader: FolderReader): Promise<string[]> {
   const wanted = names.map((name) => basename(name));
   // What may not be listed can be opened by its name all the same.
-  const found = await readdir(folder).catch((error) =>
-    isMissing(error) ? [] : wanted.filter((name) => !name.includes("*")),
-  );
+  const found = await reader.namesIn(folder).catch(() => wanted.filter((name) => !name.includes("*")));
   return found.filter((name) => wanted.some((one) => mayStandFor(one, name))).map((name) => join(folder, name));
 }
 

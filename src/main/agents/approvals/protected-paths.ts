@@ -1,7 +1,7 @@
 /** What no agent reads without the person's word, and what of Riziro's own it never changes without it. */
 import { lstat, readdir } from "node:fs/promises";
 import { join, relative, resolve, sep } from "node:path";
-import { isOfProcess, isWithin, readPlainFile, realPathOf } from "@riziro/storage/files";
+import { isOfProcess, isWithin, readPlainFile, realPathOf, realPathsOf } from "@riziro/storage/files";
 import { findProjectServerSettings, findSecretPlaces, isServerSettings } from "@riziro/storage/root";
 import type { PathUse } from "@riziro/shared/permissions";
 import { joinAsWritten, matchesOf } from "./real-path";
@@ -146,7 +146,7 @@ export async function findProtectedPaths(
       const real = await realPathOf(place);
       if ([resolve(place), real].some((path) => gitStartFile.test(path.replaceAll(sep, "/")))) return true;
       // Many people keep these as links into a repository.
-      startFiles ??= Promise.all(startFilesInHome.map((name) => realPathOf(join(homeDir, name))));
+      startFiles ??= realPathsOf(startFilesInHome.map((name) => join(homeDir, name)));
       return (await startFiles).some((file) => isWithin(file, real));
     },
 

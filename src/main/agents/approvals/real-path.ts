@@ -20,6 +20,7 @@ export async function matchesOf(
   pattern: string,
   folder: string,
   isLike: (segment: string, name: string) => boolean = () => true,
+  namesIn: (folder: string) => Promise<readonly string[]> = (folder) => readdir(folder),
 ): Promise<string[] | undefined> {
   let found = [""];
   // What has been joined has Windows' own signs in it, which a shell's pattern would not have.
@@ -28,7 +29,9 @@ export async function matchesOf(
     const end = index < segments.length - 1 ? "/" : "";
     const next: string[] = [];
     for (const start of found) {
-      const names = /[*?[]/.test(segment) ? await namesLike(segment, joinAsWritten(folder, start)) : [segment];
+      const names = /[*?[]/.test(segment)
+        ? namesLike(segment, await namesIn(joinAsWritten(folder, start)).catch(() => undefined))
+        : [segment];
       for (const name of names) if (isLike(segment, name)) next.push(start + name + end);
       if (next.length > MAX_MATCHES) return undefined;
     }
@@ -37,8 +40,7 @@ export async function matchesOf(
   return found;
 }
 
-async function namesLike(segment: string, folder: string): Promise<string[]> {
-  const names = await readdir(folder).catch(() => undefined);
+function namesLike(segment: string, names: readonly string[] | undefined): string[] {
   // Only the segment's fixed beginning and end are compared: no shell matches more than that.
   const beginning = folded(/^[^*?[]*/.exec(segment)![0]);
   const end = folded(segment.slice(Math.max(...[..."*?[]"].map((sign) => segment.lastIndexOf(sign))) + 1));
