@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { gunzipSync } from "node:zlib";
+import { strToU8, zipSync } from "fflate";
 import { expect } from "vitest";
 import { projectFolder } from "../tools/setup/project.mjs";
 import { pdfWith } from "../tools/sample-files/pdf";
@@ -15,19 +16,33 @@ function wrapped(font: Buffer): Buffer {
   return Buffer.concat([header, font.map((byte) => byte ^ 0x50)]);
 }
 
-test("a PDF, an older Word document, a font and a model are looked at beside the conversation", async ({
+/** OFD with one sign on each page. */
+function invoice(...pages: string[]): Uint8Array {
+  const text = (sign: string) =>
+    `<Page><Layer><TextObject Boundary="90 50 20 20"><TextCode X="1" Y="9">${sign}</TextCode></TextObject></Layer></Page>`;
+  const list = pages.map((_, index) => `<Page ID="${index}" BaseLoc="${index}.xml"/>`).join("");
+  const parts = {
+    "OFD.xml": "<OFD><DocRoot>D.xml</DocRoot></OFD>",
+    "D.xml": `<Document><PageArea><PhysicalBox>0 0 210 140</PhysicalBox></PageArea><Pages>${list}</Pages></Document>`,
+    ...Object.fromEntries(pages.map((sign, index) => [`${index}.xml`, text(sign)])),
+  };
+  return zipSync(Object.fromEntries(Object.entries(parts).map(([name, xml]) => [name, strToU8(xml)])));
+}
+
+test("a PDF, an invoice, an older Word document, a font and a model are looked at beside the conversation", async ({
   startAgent,
 }) => {
   const { page, provider, cwd } = await startAgent();
   const fixtures = path.join(projectFolder, "packages/documents/src/fixtures");
   writeFileSync(path.join(cwd, "制度.pdf"), pdfWith("第一页", "第二页", "第三页"));
+  writeFileSync(path.join(cwd, "发票.ofd"), invoice("甲", "乙", "丙", "丁"));
   writeFileSync(path.join(cwd, "表格.doc"), gunzipSync(readFileSync(path.join(fixtures, "table-and-list.doc.gz"))));
   const font = path.join(projectFolder, "node_modules/katex/dist/fonts/KaTeX_AMS-Regular.ttf");
   writeFileSync(path.join(cwd, "符号.eot"), wrapped(readFileSync(font)));
   writeFileSync(path.join(cwd, "零件.stl"), "solid\nendsolid\n");
   provider.play(
     reply({
-      say: ["制度.pdf", "表格.doc", "符号.eot", "零件.stl"]
+      say: ["制度.pdf", "发票.ofd", "表格.doc", "符号.eot", "零件.stl"]
         .map((name) => `[${name}](<${path.join(cwd, name)}>)`)
         .join("\n\n"),
     }),
@@ -42,6 +57,18 @@ test("a PDF, an older Word document, a font and a model are looked at beside the
   await page.locator(".pdfViewer .page[data-loaded]").getByText("第三页").waitFor();
   // What draws it brings styles along, and they are not for the window.
   expect(await page.evaluate(() => getComputedStyle(document.documentElement).colorScheme)).toBe("light");
+
+  await open("发票.ofd");
+  const sheet = page.locator(".paper").filter({ hasText: "丙" });
+  await sheet.waitFor();
+  await page.getByRole("textbox", { name: "页码" }).fill("3");
+  await page.keyboard.press("Enter");
+  const placeOfSheet = async () => (await sheet.boundingBox())!;
+  await expect.poll(async () => (await placeOfSheet()).y).toBeLessThan(200);
+  const { width } = await placeOfSheet();
+  await page.getByRole("button", { name: "放大" }).click();
+  await expect.poll(async () => (await placeOfSheet()).width).toBeGreaterThan(width);
+  expect(await page.getByRole("textbox", { name: "页码" }).inputValue()).toBe("3");
 
   await open("表格.doc");
   const cell = page.getByRole("cell", { name: "三" });

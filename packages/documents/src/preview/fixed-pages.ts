@@ -11,7 +11,7 @@ interface Resources {
 
 const a4 = "0 0 210 297";
 
-export const fixedPagesMarkup = (archive: Archive): string => pagesMarkup(drawPages(archive));
+export const fixedPagesMarkup = (archive: Archive): string => pagesMarkup(drawPages(archive), 25.4);
 
 function drawPages(archive: Archive): { box: string; drawing: string }[] {
   const start = read(archive, "OFD.xml");

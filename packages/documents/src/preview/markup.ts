@@ -2,6 +2,15 @@ export const escaped = (text: string): string => text.replace(/[&<>"']/g, (sign)
 
 export const block = (name: string, content: string): string => `<div class="${name}">${content}</div>`;
 
+/** A page of a document, and how wide it is at its own size: in pixels, as in style sheets. */
+export const paper = (width: number, content: string): string =>
+  `<div class="paper" style="--page-width:${Math.round(width)}px">${content}</div>`;
+
+/** Pictures are pages, too. `width` is that of what they were made of. */
+export function picturePage(png: Uint8Array, width = Buffer.from(png).readUInt32BE(16)): string {
+  return paper(width, `<img alt="" src="${pictureAddress(png)}">`);
+}
+
 /** A document of which only the words are known: an empty line parts its paragraphs. */
 export function textMarkup(text: string): string {
   const paragraphs = text

@@ -1,7 +1,7 @@
 /** What page formats made of XML have in common: every sign has its place. */
 import { posix } from "node:path";
 import type { Archive, Attributes } from "../office/archive";
-import { block } from "./markup";
+import { block, paper } from "./markup";
 
 export interface Part {
   name: string;
@@ -12,18 +12,20 @@ export interface Part {
 
 /** A page as the content of an SVG. */
 export interface DrawnPage {
+  /** In the format's own measure. */
   box: string;
   drawing: string;
 }
 
 const MAX_PAGES = 200;
 
-export function pagesMarkup(pages: readonly DrawnPage[]): string {
+export function pagesMarkup(pages: readonly DrawnPage[], unitsPerInch: number): string {
   if (pages.length === 0) throw new Error("这个文件没有可显示的页面");
   const notice = pages.length > MAX_PAGES ? block("office-preview-notice", `仅显示前 ${MAX_PAGES} 页`) : "";
-  const shown = pages
-    .slice(0, MAX_PAGES)
-    .map(({ box, drawing }) => block("paper", `<svg viewBox="${box}">${drawing}</svg>`));
+  const shown = pages.slice(0, MAX_PAGES).map(({ box, drawing }) => {
+    const [, , width = 0] = numbers(box);
+    return paper((width / unitsPerInch) * 96, `<svg viewBox="${box}">${drawing}</svg>`);
+  });
   return notice + shown.join("");
 }
 

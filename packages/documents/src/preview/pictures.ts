@@ -3,7 +3,7 @@ import { readFile } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
 import { deflateSync, crc32 } from "node:zlib";
-import { pictureAddress } from "./markup";
+import { picturePage } from "./markup";
 
 interface Pixels {
   width: number;
@@ -12,11 +12,13 @@ interface Pixels {
   data: Uint8Array | Uint8ClampedArray;
 }
 
-const MAX_PIXELS = 8_000_000;
+/** A page of A4 as it is scanned, and the photo of a phone, have less. */
+const MAX_PIXELS = 12_500_000;
+const MAX_PIXELS_OF_MANY = 8_000_000;
+const MANY = 8;
 const MAX_PAGES = 50;
 
-const pictureOf = (pixels: Pixels) =>
-  `<p><img alt="" src="data:image/png;base64,${toPng(reduced(pixels)).toString("base64")}"></p>`;
+const pictureOf = (pixels: Pixels, most = MAX_PIXELS) => picturePage(toPng(reduced(pixels, most)), pixels.width);
 
 /** Scans and faxes have several pages. */
 export async function tiffMarkup(bytes: Buffer): Promise<string> {
@@ -24,7 +26,9 @@ export async function tiffMarkup(bytes: Buffer): Promise<string> {
   const pages = tiff.decode(bytes).slice(0, MAX_PAGES);
   const pictures = pages.map((page) => {
     tiff.decodeImage(bytes, page);
-    return page.width > 0 ? pictureOf({ width: page.width, height: page.height, data: tiff.toRGBA8(page) }) : "";
+    if (!(page.width > 0)) return "";
+    const pixels = { width: page.width, height: page.height, data: tiff.toRGBA8(page) };
+    return pictureOf(pixels, pages.length > MANY ? MAX_PIXELS_OF_MANY : MAX_PIXELS);
   });
   return pictures.join("") || unreadable();
 }
@@ -59,7 +63,7 @@ export async function jpegXlMarkup(bytes: Buffer): Promise<string> {
   picture.forceSrgb = true;
   picture.feedBytes(bytes);
   if (!picture.tryInit()) unreadable();
-  return `<p><img alt="" src="${pictureAddress(picture.render().encodeToPng())}"></p>`;
+  return picturePage(picture.render().encodeToPng());
 }
 
 /** Cursors are icons, but for one byte. */
@@ -74,8 +78,8 @@ function unreadable(): never {
 }
 
 /** What is finer than any screen only costs time. */
-function reduced(pixels: Pixels): Pixels {
-  const step = Math.ceil(Math.sqrt((pixels.width * pixels.height) / MAX_PIXELS));
+function reduced(pixels: Pixels, most: number): Pixels {
+  const step = Math.ceil(Math.sqrt((pixels.width * pixels.height) / most));
   if (step <= 1) return pixels;
   const [width, height] = [Math.floor(pixels.width / step), Math.floor(pixels.height / step)];
   const data = new Uint8Array(width * height * 4);

@@ -4,10 +4,12 @@ import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
-import { pictureAddress } from "./markup";
+import { picturePage } from "./markup";
 import { tiffMarkup } from "./pictures";
 
 const MAX_PAGES = 50;
+/** Sharp also on a fine screen. */
+const DOTS_PER_PIXEL = 1.5;
 const LONGEST_MS = 30_000;
 const names = process.platform === "win32" ? ["gswin64c", "gswin32c"] : ["gs"];
 
@@ -19,7 +21,7 @@ export async function postScriptMarkup(bytes: Buffer): Promise<string> {
     return bytes.subarray(from, from + bytes.readUInt32LE(place + 4));
   };
   const pages = await drawnPages(isPacked ? part(4) : bytes);
-  if (pages.length > 0) return pages.map((page) => `<p><img alt="" src="${pictureAddress(page)}"></p>`).join("");
+  if (pages.length > 0) return pages.map((page) => picturePage(page, page.readUInt32BE(16) / DOTS_PER_PIXEL)).join("");
   if (isPacked && part(20).length > 0) return tiffMarkup(part(20));
   throw new Error("显示这种图片需要 Ghostscript，安装后重试");
 }
@@ -31,7 +33,13 @@ async function drawnPages(drawing: Buffer): Promise<Buffer[]> {
     const file = join(folder, "drawing.eps");
     await writeFile(file, drawing);
     const output = `-sOutputFile=${join(folder, "page-%03d.png")}`;
-    const device = ["-sDEVICE=png16m", "-r144", "-dTextAlphaBits=4", "-dGraphicsAlphaBits=4", "-dEPSCrop"];
+    const device = [
+      "-sDEVICE=png16m",
+      `-r${DOTS_PER_PIXEL * 96}`,
+      "-dTextAlphaBits=4",
+      "-dGraphicsAlphaBits=4",
+      "-dEPSCrop",
+    ];
     const safely = ["-dSAFER", "-dBATCH", "-dNOPAUSE", "-q", `-dLastPage=${MAX_PAGES}`];
     for (const name of names) {
       const limits = { cwd: folder, timeout: LONGEST_MS, killSignal: "SIGKILL" } as const;

@@ -74,7 +74,7 @@ test("a layered picture is shown as it looks", async () => {
   const layered = { width: 2, height: 1, imageData: { width: 2, height: 1, data } };
   writeFileSync(join(folder, "a.psd"), writePsdBuffer(layered));
   const { html } = await previewOf(join(folder, "a.psd"), "a.psd");
-  expect(html).toMatch(/^<p><img alt="" src="data:image\/png;base64,/);
+  expect(html).toMatch(/^<div class="paper" style="--page-width:2px"><img alt="" src="data:image\/png;base64,/);
 });
 
 const mail = `From: =?UTF-8?B?5byg5LiJ?= <a@b.cn>\nSubject: hi\nContent-Type: text/html; charset=utf-8\n\n<p>正文</p>`;
@@ -194,9 +194,9 @@ test.each<[string, string | Uint8Array, string]>([
   [
     "picture.jxl",
     Buffer.from("/woAcBBQXAgIAgEAOABLGIsVwklBHkBE//77AQ==", "base64"),
-    `<p><img alt="" src="data:image/png;…"></p>`,
+    `<div class="paper"><img alt="" src="data:image/png;…"></div>`,
   ],
-  ["drawing.eps", packedDrawing(), `<p><img alt="" src="data:image/png;…"></p>`],
+  ["drawing.eps", packedDrawing(), `<div class="paper"><img alt="" src="data:image/png;…"></div>`],
   [
     "print.xps",
     printed,

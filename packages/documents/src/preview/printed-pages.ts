@@ -14,6 +14,7 @@ export function printedPagesMarkup(archive: Archive): string {
         drawPage(archive, partPath(document, attributes.Source)),
       ),
     ),
+    96,
   );
 }
 

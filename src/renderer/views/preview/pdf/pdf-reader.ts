@@ -3,6 +3,7 @@ import { GlobalWorkerOptions, getDocument, type PDFDocumentLoadingTask, type PDF
 import parserAddress from "pdfjs-dist/build/pdf.worker.min.mjs?url";
 import { EventBus, PDFLinkService, PDFViewer, RenderingStates } from "pdfjs-dist/web/pdf_viewer.mjs";
 import { finderIn } from "../find/view-text";
+import { nextScale } from "../next-scale";
 import { createPageTexts } from "./page-texts";
 import "./pdf-reader.css";
 import { giveWholeLetters } from "./whole-letters";
@@ -39,7 +40,6 @@ export type PdfReader = ReturnType<typeof createPdfReader>;
 const FIT = "auto";
 /** Nobody tells when the worker has died. No page takes this long. */
 const longestDrawingMs = 30_000;
-const steps = [0.25, 0.33, 0.5, 0.67, 0.75, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3, 4, 5];
 const widthOfFit = new Set<string>([FIT, "page-width"]);
 
 /** Shows documents in `container`, which the page has placed absolutely and which holds one empty element. */
@@ -163,10 +163,7 @@ export function createPdfReader(container: HTMLDivElement, events: PdfReaderEven
       viewer.currentPageNumber = Math.min(Math.max(page, 1), viewer.pagesCount);
     },
     zoom(direction: "in" | "out"): void {
-      const now = viewer.currentScale;
-      const next =
-        direction === "in" ? steps.find((step) => step > now * 1.01) : steps.findLast((step) => step < now * 0.99);
-      if (next) viewer.currentScale = next;
+      viewer.currentScale = nextScale(viewer.currentScale, direction);
     },
     fitWidth(): void {
       viewer.currentScaleValue = "page-width";

@@ -13,6 +13,15 @@ test("underlined room at the end of a paragraph is kept, and other spaces stay a
   expect(strFromU8(parts["word/styles.xml"]!)).toBe("<s/>");
 });
 
+test("dots stand below Chinese letters, and above Japanese ones", () => {
+  const dotsOf = (text: string) => {
+    const body = `<w:r><w:rPr><w:em w:val="dot"/></w:rPr><w:t>${text}</w:t></w:r>`;
+    const parts = unzipSync(new Uint8Array(withMendedBody(zipSync({ "word/document.xml": strToU8(body) }).buffer)));
+    return /w:em w:val="(\w+)"/.exec(strFromU8(parts["word/document.xml"]!))![1];
+  };
+  expect(["着重", "重要な"].map(dotsOf)).toEqual(["underDot", "dot"]);
+});
+
 test("drawings lose the web pages in them, and keep what stands in their place", () => {
   const drawing = (...pages: string[]) => `<svg><switch>${pages.join("")}<text>甲</text></switch></svg>`;
   const pages = [
