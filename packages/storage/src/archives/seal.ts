@@ -1,6 +1,7 @@
 /**
  * A sealed file: magic, salt, initialisation vector, the content encrypted with AES-256-GCM, and its tag of 16 bytes.
- * These values bind every file that was ever sealed.
+ * What is longer than the cipher can seal at once goes on behind the tag, in pieces with a tag each; the vector counts
+ * them. These values bind every file that was ever sealed.
  */
 import { createCipheriv, createDecipheriv, randomBytes, scrypt } from "node:crypto";
 import { createWriteStream } from "node:fs";
@@ -14,6 +15,8 @@ const VECTOR_BYTES = 12;
 const TAG_BYTES = 16;
 const HEADER_BYTES = MAGIC.length + SALT_BYTES + VECTOR_BYTES;
 const CIPHER = "aes-256-gcm";
+/** 64 GiB, less two blocks: as much as one vector is good for. */
+const PIECE_BYTES = 2 ** 36 - 32;
 /** 128 MiB and about half a second for each guess. */
 const COST = { N: 2 ** 17, r: 8, p: 1, maxmem: 192 * 1024 * 1024 };
 
@@ -29,14 +32,35 @@ class SealError extends Error {
   }
 }
 
-export async function createSeal(passphrase: string) {
+function vectorOf(piece: number, first: Buffer): Buffer {
+  const vector = Buffer.from(first);
+  vector.writeUInt32BE((first.readUInt32BE(VECTOR_BYTES - 4) + piece) % 2 ** 32, VECTOR_BYTES - 4);
+  return vector;
+}
+
+export async function createSeal(passphrase: string, pieceBytes = PIECE_BYTES) {
   const salt = randomBytes(SALT_BYTES);
   const vector = randomBytes(VECTOR_BYTES);
-  const cipher = createCipheriv(CIPHER, await keyFor(passphrase, salt), vector);
+  const key = await keyFor(passphrase, salt);
+  let piece = 0;
+  let room = pieceBytes;
+  let cipher = createCipheriv(CIPHER, key, vector);
+  const end = (): Buffer => Buffer.concat([cipher.final(), cipher.getAuthTag()]);
   return {
     header: Buffer.concat([MAGIC, salt, vector]),
-    update: (bytes: Buffer): Buffer => cipher.update(bytes),
-    end: (): Buffer => Buffer.concat([cipher.final(), cipher.getAuthTag()]),
+    update(bytes: Buffer): Buffer {
+      const sealed: Buffer[] = [];
+      while (bytes.length > room) {
+        sealed.push(cipher.update(bytes.subarray(0, room)), end());
+        bytes = bytes.subarray(room);
+        cipher = createCipheriv(CIPHER, key, vectorOf(++piece, vector));
+        room = pieceBytes;
+      }
+      room -= bytes.length;
+      const last = cipher.update(bytes);
+      return sealed.length > 0 ? Buffer.concat([...sealed, last]) : last;
+    },
+    end,
   };
 }
 
@@ -54,28 +78,20 @@ export async function unsealFile(
   path: string,
   output: string,
   passphrase: string,
-  { signal }: { signal?: AbortSignal } = {},
+  { signal, pieceBytes = PIECE_BYTES }: { signal?: AbortSignal; pieceBytes?: number } = {},
 ): Promise<void> {
   const file = await open(path, "r");
   try {
-    const end = (await file.stat()).size - TAG_BYTES;
-    if (end < HEADER_BYTES) throw new SealError("备份文件不完整");
-    const header = await readExactly(file, 0, HEADER_BYTES);
-    const tag = await readExactly(file, end, TAG_BYTES);
-    if (!header || !tag) throw new SealError("备份文件不完整");
+    const { size } = await file.stat();
+    const header = size < HEADER_BYTES + TAG_BYTES ? undefined : await readExactly(file, 0, HEADER_BYTES);
+    if (!header) throw new SealError("备份文件不完整");
     if (!header.subarray(0, MAGIC.length).equals(MAGIC)) throw new SealError("不是加密的备份文件");
-    const salt = header.subarray(MAGIC.length, -VECTOR_BYTES);
-    const decipher = createDecipheriv(CIPHER, await keyFor(passphrase, salt), header.subarray(-VECTOR_BYTES));
-    decipher.setAuthTag(tag);
+    const key = await keyFor(passphrase, header.subarray(MAGIC.length, -VECTOR_BYTES));
     const target = createWriteStream(output, { flags: "wx", mode: 0o600 });
     try {
-      if (end === HEADER_BYTES) {
-        decipher.final();
-        await new Promise<void>((resolve, reject) => target.once("error", reject).end(resolve));
-      } else {
-        const sealed = file.createReadStream({ start: HEADER_BYTES, end: end - 1, autoClose: false });
-        await pipeline(sealed, decipher, target, { signal });
-      }
+      await pipeline(unsealed(file, size, { key, vector: header.subarray(-VECTOR_BYTES), pieceBytes }), target, {
+        signal,
+      });
     } catch (error) {
       target.destroy();
       await rm(output, { force: true });
@@ -85,6 +101,27 @@ export async function unsealFile(
     }
   } finally {
     await file.close().catch(() => {});
+  }
+}
+
+/** The content, before it is known whether it is genuine: that shows at the end of each piece. */
+async function* unsealed(
+  file: FileHandle,
+  size: number,
+  { key, vector, pieceBytes }: { key: Buffer; vector: Buffer; pieceBytes: number },
+): AsyncGenerator<Buffer> {
+  let start = HEADER_BYTES;
+  for (let piece = 0; piece === 0 || start < size; piece++) {
+    const end = Math.min(start + pieceBytes, size - TAG_BYTES);
+    const tag = end < start ? undefined : await readExactly(file, end, TAG_BYTES);
+    if (!tag) throw new SealError();
+    const decipher = createDecipheriv(CIPHER, key, vectorOf(piece, vector)).setAuthTag(tag);
+    if (end > start) {
+      const sealed = file.createReadStream({ start, end: end - 1, autoClose: false });
+      for await (const bytes of sealed) yield decipher.update(bytes as Buffer);
+    }
+    yield decipher.final();
+    start = end + TAG_BYTES;
   }
 }
 
