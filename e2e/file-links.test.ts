@@ -9,6 +9,8 @@ const answer = (cwd: string) => `总价在 \`src/总价.ts:42\` 里算错了，�
 
 密钥在 ~/.ssh/key.txt。
 
+总表存到了 ~/报表/总表.md。
+
 ![示意图](docs/图.svg)`;
 
 test("what an agent names opens with one click, or in a window of its own", async ({ startAgent }) => {
@@ -18,7 +20,7 @@ test("what an agent names opens with one click, or in a window of its own", asyn
       "报告 终稿.md": "终稿的正文",
       "docs/图.svg": `<svg xmlns="http://www.w3.org/2000/svg" width="200" height="80"><rect width="200" height="80"/></svg>`,
     },
-    homeFiles: { ".ssh/key.txt": "secret" },
+    homeFiles: { ".ssh/key.txt": "secret", "报表/总表.md": "存在别处的正文" },
   });
   provider.play(reply({ say: answer(cwd) }));
   await askAgent(page, "看看");
@@ -34,6 +36,9 @@ test("what an agent names opens with one click, or in a window of its own", asyn
 
   await message.getByText("~/.ssh/key.txt").click();
   await page.getByText("不能打开“key.txt”").waitFor();
+  // Agents also save outside their session's folders.
+  await message.getByText("~/报表/总表.md").click();
+  await page.getByText("存在别处的正文").waitFor();
 
   await message.getByText("报告 终稿.md").click({ button: "right" });
   await page.getByRole("menuitem", { name: "在新窗口打开" }).click();

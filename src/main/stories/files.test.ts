@@ -18,7 +18,7 @@ import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import iconv from "iconv-lite";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { removeFolder } from "../../../tools/testing/remove-folder";
 import { knowsLinks } from "../../../tools/testing/wine";
 import { addSubmodule, commitFiles, gitIn, writeFiles } from "../../../tools/sample-repository";
@@ -123,6 +123,14 @@ test("changes are listed exactly, with submodule and worktree, and a revert lose
   for (const name of ["plain", "gone/a.txt"]) await expect(revert(name)).rejects.toThrow("还原会删除");
   expect(["plain/work.txt", "gone"].map(read)).toEqual(["work\n", "work\n"]);
 
+  commitFiles(join(project, "vendor"), { "lib.txt": "newer\n" });
+  expect(await changes()).toContain("project:vendor modified +1 -1");
+  const [before, now] = ["HEAD~1", "HEAD"].map((commit) => gitIn(join(project, "vendor"), "rev-parse", commit));
+  expect(await contentsOf("vendor")).toEqual({
+    oldContent: `Subproject commit ${String(before).trim()}\n`,
+    newContent: `Subproject commit ${String(now).trim()}\n`,
+  });
+
   const worktree = join(folder, "feature");
   gitIn(project, "worktree", "add", "-b", "feature", worktree);
   commitFiles(worktree, { "feature.txt": "1\n" });
@@ -224,7 +232,8 @@ test.skipIf(!knowsLinks)("a doctored project starts nothing, and nothing outside
   }
   expect(await page.call("agent:get-workspace-directories", slug)).toEqual([]);
   expect(await page.call("agent:get-workspace-attached-files", slug)).toEqual([]);
-  expect(await page.call("file:resolve-and-read", through, access)).toBeNull();
+  // What lies elsewhere can be looked at, and not changed on behalf of this session.
+  expect(await page.call("file:resolve-and-read", through, access)).toEqual({ content: "private\n" });
   expect(await page.call("file:write-text", through, "x", access)).toBe(false);
   expect(await page.call("file:write-text", join(project, ".git/config"), "x", access)).toBe(false);
   expect(
@@ -232,9 +241,9 @@ test.skipIf(!knowsLinks)("a doctored project starts nothing, and nothing outside
   ).toMatchObject([{ path: join("vendor", "private.txt") }]);
   const launcher = { linux: "run.desktop", win32: "run.bat" }[process.platform as string] ?? "run.command";
   expect(await page.call("shell:system-open-file", join(project, launcher), undefined, access)).toBe("revealed");
-  expect(await page.call("file:describe-path", "door/private.txt", access)).toEqual({ kind: "denied" });
+  expect(await page.call("file:describe-path", "door/private.txt", access)).toMatchObject({ isOutside: true });
   const refused = await Promise.allSettled([
-    page.call("agent:list-directory", join(project, "door"), access),
+    page.call("agent:list-directory", join(home, ".ssh"), access),
     page.call("agent:delete-attached-file", through, access),
     page.call("agent:delete-attached-file", project, access),
     page.call("agent:delete-attached-file", join(project, ".git"), access),
@@ -243,7 +252,7 @@ test.skipIf(!knowsLinks)("a doctored project starts nothing, and nothing outside
     page.call("agent:move-attached-file", join(project, "b.md"), join(project, "door"), access),
     page.call("agent:rename-attached-file", join(project, "b.md"), "../b.md", access),
     page.call("agent:rename-attached-file", join(project, "b.md"), "a.txt", access),
-    page.call("shell:system-open-file", through, undefined, access),
+    page.call("shell:system-open-file", join(home, ".ssh/config"), undefined, access),
     page.call("shell:system-open-file", join(project, "b.md"), "/bin/sh", access),
     page.call("agent:attach-directory", { ...access, directoryPath: join(home, ".ssh") }),
   ]);
@@ -267,6 +276,24 @@ test.skipIf(!knowsLinks)("a doctored project starts nothing, and nothing outside
   await host.turn("你好");
   expect(host.asked().at(-1)).toContain(outside);
   expect(host.asked().at(-1)).not.toContain("/gone/elsewhere");
+});
+
+test("why a file stays as it is", async () => {
+  const { host, page, project, access } = await openProject((root) =>
+    writeFiles(root, { "a.ts": "", "cancel.ts": "" }),
+  );
+  const file = join(project, "a.ts");
+  await expect(page.call("agent:rename-attached-file", file, "cancel.ts", access)).rejects.toThrow(
+    "无法重命名：已有名为“cancel.ts”的文件或文件夹",
+  );
+  const trash = vi.spyOn(host.desktop.system, "moveToTrash");
+  for (const [code, reason] of [
+    ["EACCES", "没有权限，无法移到回收站"],
+    ["EBUSY", "文件或文件夹正被其他程序占用，请先关闭占用它的程序后重试"],
+  ] as const) {
+    trash.mockRejectedValueOnce(Object.assign(new Error(code), { code }));
+    await expect(page.call("agent:move-attached-to-trash", file, access)).rejects.toThrow(reason);
+  }
 });
 
 test("pages and searches follow what happens on the disk", async () => {
@@ -363,7 +390,7 @@ test.skipIf(process.platform === "win32")("a project that was away is looked at 
 
 test("a text keeps its encoding, rights and links, and a save is refused over another's change", async () => {
   const gbk = (hex: string) => Buffer.from(hex, "hex");
-  const { page, project, outside, access } = await openProject((root) => {
+  const { page, project, access } = await openProject((root) => {
     writeFiles(root, { "sub/moved.txt": "moved\n" });
     writeFileSync(join(root, "gbk.txt"), gbk("c4e3bac30a"));
     writeFileSync(join(root, "data.txt"), gbk("00010203"));
@@ -391,7 +418,9 @@ test("a text keeps its encoding, rights and links, and a save is refused over an
   expect(await read(gone)).toMatchObject({ content: "new\n" });
   expect(await read(join(project, "sub/moved.txt"))).toMatchObject({ content: "moved\n" });
 
-  expect(await page.call("file:describe-path", join(outside, "private.txt"), access)).toEqual({ kind: "denied" });
+  writeFiles(home, { ".ssh/config": "key\n" });
+  expect(await page.call("file:describe-path", join(home, ".ssh/config"), access)).toEqual({ kind: "denied" });
+  expect(await page.call("file:resolve-and-read", join(home, ".ssh/config"), access)).toBeNull();
 });
 
 test("who attaches a folder above Riziro's own gets at the work in it, and at nothing else", async () => {
@@ -438,7 +467,7 @@ test("Chinese text is compared in its own encoding, and Chinese folders are with
   if (process.platform === "win32") return;
   const download = join(home, "下载/表.csv");
   writeFiles(home, { "下载/表.csv": "甲,乙\n" });
-  expect(await page.call("file:describe-path", download, access)).toEqual({ kind: "denied" });
+  expect(await page.call("file:describe-path", download, access)).toMatchObject({ isOutside: true });
   writeFiles(home, { ".config/user-dirs.dirs": 'XDG_DOWNLOAD_DIR="$HOME/下载"\n' });
-  expect(await page.call("file:describe-path", download, access)).toMatchObject({ kind: "file" });
+  expect(await page.call("file:describe-path", download, access)).not.toHaveProperty("isOutside");
 });

@@ -40,7 +40,7 @@ export function wireCaptures(
   desktop.messages.handle("agent:get-file-changes", (_, sessionId) => captures.changesOf(sessionId));
   desktop.messages.handle("agent:get-file-writers", async (_, sessionId, path) => {
     // Of a deleted file nothing can be read, but its folder tells as much.
-    const folder = await files.readablePath(dirname(path), { sessionId });
+    const folder = await files.shownPath(dirname(path));
     if (!folder) throw new Error("不在这个会话能读取的文件夹里");
     const writers = await captures.writersOf(sessionId, join(folder, basename(path)));
     return writers.map((id) => ({ sessionId: id, title: sessions.getSession(id)?.title }));

@@ -10,12 +10,12 @@ const OUT_OF_REACH = "本地预览路径不在当前 Agent 已授权的项目或
 export interface FileFinderPorts {
   homeDir: string;
   sessions: Pick<Sessions, "foldersOf">;
-  files: Pick<Files, "locate">;
+  files: Pick<Files, "pathInReach">;
   /** Here lie copies of what Cores have. */
   copiesOfCores: string;
 }
 
-/** The file that somebody wants to see in a tab: its real path, if the session may read it. */
+/** The file that somebody wants to see in a tab: its real path, if the session works there. */
 export function createFileFinder({
   homeDir,
   sessions,
@@ -34,7 +34,7 @@ export function createFileFinder({
     const path = writtenPath(baseDir ?? cwd, filePath, homeDir);
     const found = await stat(path).catch(() => undefined);
     if (!found?.isFile()) throw new Error(`本地预览文件不存在或不是文件: ${filePath}`);
-    const real = await files.locate(path, { sessionId, preflight: true });
+    const real = await files.pathInReach(path, { sessionId });
     if (!real) throw new Error(OUT_OF_REACH);
     return real;
   };

@@ -42,10 +42,11 @@ export function createFiles(ports: FilesPorts) {
   const face: Files = {
     attachedTo: reach.attachedTo,
     foldersInReach: reach.foldersInReach,
-    readablePath: reach.readablePath,
+    shownPath: reach.shownPath,
+    pathInReach: reach.pathInReach,
     async locate(path, access) {
       const found = await findMoved(path, access);
-      const real = found && (await reach.readablePath(found, access));
+      const real = found && (await reach.shownPath(found));
       return real && (await isThere(real)) ? real : undefined;
     },
     workFolderOf: reach.workFolderOf,

@@ -37,10 +37,12 @@ export interface Files {
   /** Where a session works: its working folder, its own folder, the shared files, the attached folders. */
   foldersInReach(sessionId: string): string[];
   /**
-   * The real path, when a page may be shown what lies there on behalf of this session or workspace; it need not exist.
-   * Undefined outside, and for keys and sign-ins. Go on with the answer, not with the given path.
+   * The real path, when the person may be shown what lies there; it need not exist. Agents save things anywhere, so only
+   * the system's own, keys and sign-ins are refused. Go on with the answer, not with the given path.
    */
-  readablePath(path: string, access?: FileAccess): Promise<string | undefined>;
+  shownPath(path: string): Promise<string | undefined>;
+  /** As `shownPath`, where this session or workspace may also change things, and agents may look by themselves. */
+  pathInReach(path: string, access?: FileAccess): Promise<string | undefined>;
   /**
    * The real path of what a text names, for a page that shows it: relative paths are looked for where the session
    * works. Undefined for what does not exist or may not be shown.

@@ -17,7 +17,7 @@ interface Wanted {
   mostMb: number;
 }
 
-export function createLocalFileReader(reach: Pick<Reach, "work" | "readablePath">) {
+export function createLocalFileReader(reach: Pick<Reach, "work" | "shownPath">) {
   async function read(path: string, { sessionId, cwd }: AgentPlace, { what, mostMb }: Wanted): Promise<LocalFile> {
     const wanted = path.trim();
     if (!wanted) throw new Error(`${what}路径不能为空`);
@@ -42,7 +42,7 @@ export function createLocalFileReader(reach: Pick<Reach, "work" | "readablePath"
     async readFile(path: string, place: AgentPlace): Promise<LocalFile> {
       const file = await read(path, place, { what: "文件", mostMb: 30 });
       // The file leaves this computer, and keys and sign-ins do not.
-      const isShown = await reach.readablePath(writtenPath(place.cwd, path.trim()), { sessionId: place.sessionId });
+      const isShown = await reach.shownPath(writtenPath(place.cwd, path.trim()));
       if (!isShown) throw new Error("这个文件可能含有密钥或登录凭据，不能发送");
       return file;
     },

@@ -48,7 +48,7 @@ export function registerOpening(
   async function existing(path: unknown, access?: unknown): Promise<string> {
     const found = await find(path, access);
     if (!found) throw new Error("打开路径无效，必须是绝对路径");
-    const real = (await reach.readablePath(found, access)) ?? refuse(found);
+    const real = (await reach.shownPath(found)) ?? refuse(found);
     if (!(await stat(real).catch(() => undefined))) throw new Error("文件或文件夹已不存在");
     return real;
   }

@@ -71,7 +71,7 @@ export function registerOperations(messages: PageMessages, { desktop }: FilesPor
   }
 
   async function list(path: string, access?: unknown): Promise<DirectoryEntry[]> {
-    const real = (await reach.readablePath(path, access)) ?? refuse(path);
+    const real = (await reach.shownPath(path)) ?? refuse(path);
     await follow(access);
     return listFolder(real, path).catch((error) => {
       throw new Error(errorCode(error) === "ENOENT" ? "文件或文件夹已不存在" : "无法读取该目录", { cause: error });
@@ -110,7 +110,8 @@ export function registerOperations(messages: PageMessages, { desktop }: FilesPor
   messages.handle("agent:move-attached-to-trash", (_, path, access) => trash(path, access));
 }
 
-const BUSY_CODES = new Set<string | undefined>(["EPERM", "EBUSY", "EACCES", "ENOTEMPTY"]);
+const REFUSED_CODES = new Set<string | undefined>(["EPERM", "EACCES"]);
+const BUSY_CODES = new Set<string | undefined>(["EBUSY", "ENOTEMPTY", ...REFUSED_CODES]);
 
 /** Why an operation on a file has failed, with the programs that hold it where the system tells them. */
 async function describeBusyFileError(
@@ -119,13 +120,16 @@ async function describeBusyFileError(
   path: string,
   programsHolding: (path: string) => Promise<string[]>,
 ): Promise<string> {
-  const { message, path: ownPath } = error as NodeJS.ErrnoException;
+  const { message, path: ownPath = path } = error as NodeJS.ErrnoException;
   const code = errorCode(error);
   if (code === "ENOENT") return "文件或文件夹已不存在";
-  const isBusy = BUSY_CODES.has(code);
+  if (code === "ECANCELED") return "操作被中止";
   // Without a code it is one of our own sentences.
-  if (!isBusy && !/aborted|cancel/i.test(message)) return code ? `无法${verb}` : `无法${verb}：${message}`;
-  const names = [...new Set(await programsHolding(ownPath ?? path).catch(() => []))];
+  if (!BUSY_CODES.has(code)) return code ? `无法${verb}` : `无法${verb}：${message}`;
+  const names = [...new Set(await programsHolding(ownPath).catch(() => []))];
   if (names.length > 0) return `文件或文件夹正被 ${names.join("、")} 占用，请先关闭后再${verb}`;
-  return isBusy ? "文件或文件夹正被其他程序占用，请先关闭占用它的程序后重试" : "操作被中止";
+  // Only Windows refuses a folder also because something in it is open.
+  const mayBeHeld = process.platform === "win32" && (await stat(ownPath).catch(() => undefined))?.isDirectory();
+  if (REFUSED_CODES.has(code) && !mayBeHeld) return `没有权限，无法${verb}`;
+  return "文件或文件夹正被其他程序占用，请先关闭占用它的程序后重试";
 }

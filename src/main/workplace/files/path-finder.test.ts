@@ -28,7 +28,7 @@ symlinkSync(secret, join(work, "link"));
 const reach = {
   foldersInReach: (sessionId: string) => (sessionId === "s" ? [work] : []),
   workspaceFolders: () => [work, other, secret],
-  readablePath: async (path: unknown) =>
+  shownPath: async (path: unknown) =>
     [work, other].some((root) => isWithin(root, String(path))) ? String(path) : undefined,
 };
 const find = createPathFinder(join(folder, "home"), reach);

@@ -44,7 +44,7 @@ export function createPathFinder(homeDir: string, reach: Pick<Reach, "foldersInR
  */
 export function createMovedFileFinder(
   find: PathFinder,
-  reach: Pick<Reach, "foldersInReach" | "workspaceFolders" | "readablePath">,
+  reach: Pick<Reach, "foldersInReach" | "workspaceFolders" | "shownPath">,
 ): PathFinder {
   return async (given, onBehalf) => {
     const meant = await find(given, onBehalf);
@@ -55,9 +55,9 @@ export function createMovedFileFinder(
     // A file that is gone from the session's own folders was deleted, and another project's README is no other place of it.
     const isGone = isAbsolute(String(given)) && nearby.some((folder) => isWithin(folder, meant));
     for (const folder of isQuick || isGone ? nearby : new Set([...nearby, ...reach.workspaceFolders()])) {
-      const root = await reach.readablePath(folder, onBehalf);
+      const root = await reach.shownPath(folder);
       const found = root && (await findFileByName(root, basename(meant), isQuick ? DEPTH.quick : DEPTH.thorough));
-      if (found && (await reach.readablePath(found, onBehalf))) return found;
+      if (found && (await reach.shownPath(found))) return found;
     }
     return meant;
   };

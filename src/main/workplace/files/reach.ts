@@ -1,4 +1,4 @@
-/** Which places a page may see or change on whose behalf. Only real paths are ever compared. */
+/** Which places a page may see, and which it may change on whose behalf. Only real paths are ever compared. */
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import { isOfProcess, isWithin, personalFolders, realPathOf, temporaryFolder } from "@riziro/storage/files";
 import { findSecretPlaces, isServerSettings } from "@riziro/storage/root";
@@ -146,8 +146,8 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
 
   /** Where agents work: what may be searched, and changed. */
   const work = (access?: unknown) => checkOver(workRoots(normalizeFileAccess(access)));
-  /** What may be shown is more: agents also leave their results in the person's usual folders. */
-  const shown = async (access?: unknown) =>
+  /** What may be changed or run in a page is more: agents also leave their results in the person's usual folders. */
+  const around = async (access?: unknown) =>
     checkOver([
       layout.agentWorkspacesDir,
       temporaryFolder("riziro-preview"),
@@ -175,8 +175,13 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
     workFolderOf,
     safetyCheck,
     work,
-    async readablePath(path: unknown, access?: unknown): Promise<string | undefined> {
-      const { realInside, isSafe } = await shown(access);
+    async shownPath(path: unknown): Promise<string | undefined> {
+      if (!isAbsolutePath(path)) return undefined;
+      const [real, isSafe] = await Promise.all([realPathOf(path), safetyCheck()]);
+      return isSafe(real) ? real : undefined;
+    },
+    async pathInReach(path: unknown, access?: unknown): Promise<string | undefined> {
+      const { realInside, isSafe } = await around(access);
       const inside = await realInside(path);
       if (inside || !isAbsolutePath(path)) return inside;
       // Agents like to work on a branch beside the project's folder.

@@ -24,12 +24,12 @@ interface TextFileParts {
 
 export function registerTextFiles(messages: PageMessages, parts: TextFileParts): void {
   const { reach, find, findMoved, follow, saved } = parts;
-  async function inReach(message: string, found: string | undefined, access: unknown): Promise<string | undefined> {
-    const real = found && (await reach.readablePath(found, access));
-    if (!real) console.warn(`[IPC] ${message} 拒绝越界路径:`, found);
+  async function warned(message: string, path: string | undefined, real: Promise<string | undefined>) {
+    if (!(await real)) console.warn(`[IPC] ${message} 拒绝越界路径:`, path);
     return real;
   }
-  const canWrite = async (real: string) =>
+  const canWrite = async (real: string, access: unknown) =>
+    (await reach.pathInReach(real, access)) !== undefined &&
     !(await reach.isKeptByProgram(real)) &&
     checkAccess(real, constants.W_OK).then(
       () => true,
@@ -44,30 +44,40 @@ export function registerTextFiles(messages: PageMessages, parts: TextFileParts):
       if (path) await follow(access);
       return { kind: "missing" as const };
     }
-    if (await reach.readablePath(path, access)) {
+    if (await reach.shownPath(path)) {
       if (found.isDirectory()) return { kind: "directory" as const, path };
       // Whoever shows it wants to hear when it changes.
       await follow(access, dirname(path));
-      const isMoved = path !== (await find(given, access));
-      const description = { kind: "file" as const, path, revision: fileStamp(path) ?? "", size: found.size };
-      return isMoved ? { ...description, isMoved } : description;
+      return {
+        kind: "file" as const,
+        path,
+        revision: fileStamp(path) ?? "",
+        size: found.size,
+        ...(path !== (await find(given, access)) && { isMoved: true as const }),
+        ...(!(await reach.pathInReach(path, access)) && { isOutside: true as const }),
+      };
     }
     console.warn("[IPC] file:describe-path 拒绝越界路径:", path);
     return { kind: "denied" as const };
   });
 
   messages.handle("file:resolve-and-read", async (_, path, access) => {
-    const real = await inReach("file:resolve-and-read", await findMoved(path, access), access);
+    const meant = await findMoved(path, access);
+    const real = meant && (await warned("file:resolve-and-read", meant, reach.shownPath(meant)));
     const found = real && (await stat(real).catch(() => undefined));
     if (!real || !found || !found.isFile()) return null;
     if (found.size > mostMibOf(real) * MIB) return { content: "", omitted: "too-large" as const };
     const decoded = decodeText(await readFile(real));
     if (!decoded) return { content: "", omitted: "binary" as const };
-    return { content: decoded.text, ...(decoded.isWhole && (await canWrite(real)) && { isWritable: true as const }) };
+    return {
+      content: decoded.text,
+      ...(decoded.isWhole && (await canWrite(real, access)) && { isWritable: true as const }),
+    };
   });
 
   messages.handle("file:write-text", async (_, path, content, access, basedOn) => {
-    const real = typeof content === "string" && (await inReach("file:write-text", await find(path, access), access));
+    const meant = typeof content === "string" ? await find(path, access) : undefined;
+    const real = meant && (await warned("file:write-text", meant, reach.pathInReach(meant, access)));
     if (!real || (await reach.isKeptByProgram(real))) return false;
     const found = await stat(real).catch(() => undefined);
     if (found && !found.isFile()) return false;

@@ -22,7 +22,7 @@ const inSlashes = (path: string) => `/${path.replaceAll("\\", "/").replace(/^(\.
 
 /**
  * Finds the file that a text means by a path: a relative one among those that were worked on; else where the path says;
- * else by its name in the session's folders. Fails, in words for the person, for what the session may not see.
+ * else by its name in the session's folders. Fails, in words for the person, for what belongs to the system or holds keys.
  */
 export async function findFile(
   path: string,
@@ -37,8 +37,7 @@ export async function findFile(
     if (described.kind !== "missing" && described.kind !== "denied") return described.path;
   }
   const described = await desktopAPI.describePath(path, access);
-  if (described.kind === "denied")
-    throw new Error("它不在这个会话能访问的文件夹里，或者属于系统、密钥等受保护的文件。");
+  if (described.kind === "denied") throw new Error("它属于系统，或者保存着密钥、登录信息，不在这里打开。");
   if (described.kind !== "missing") return described.path;
   if (!isRelative) return undefined;
 

@@ -9,7 +9,14 @@ import { OpeningNotice } from "../../ui/opening-notice";
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { StatusNotice } from "../../ui/status-notice";
 import { cacheKeyOf, keepContent, keptContent } from "./content/preview-cache";
-import { DeniedFile, HeldNotice, MissingFile, MovedNotice, UnshownFile } from "./content/unavailable-file";
+import {
+  DeniedFile,
+  HeldNotice,
+  MissingFile,
+  MovedNotice,
+  OutsideNotice,
+  UnshownFile,
+} from "./content/unavailable-file";
 import { DirectoryBrowser } from "./directory/directory-browser";
 import { Findable } from "./find/findable";
 import { FileMenuArea } from "./frame/file-menu-area";
@@ -120,16 +127,17 @@ function FileContent({ version, ...props }: FileContentProps) {
     case "missing":
       return <MissingFile filePath={filePath} access={access} onRetry={reload} />;
     case "denied":
-      return <DeniedFile filePath={filePath} access={access} />;
+      return <DeniedFile />;
     case "directory":
       return <DirectoryBrowser directory={found.path} access={access} />;
     case "file": {
       const { human, reason } = getPreviewCapability(found.path);
       const View = previewViews[human];
-      const { revision, size, isMoved, path } = found;
+      const { revision, size, isMoved, isOutside, path } = found;
       return (
         <div className="flex h-full flex-col">
           {isHeld && <HeldNotice filePath={filePath} access={access} onRetry={reload} />}
+          {isOutside && <OutsideNotice filePath={filePath} access={access} />}
           {isMoved && <MovedNotice path={path} filePath={filePath} access={access} onRetry={reload} />}
           <div className="min-h-0 flex-1">
             {View ? (

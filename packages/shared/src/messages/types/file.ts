@@ -13,8 +13,11 @@ export type PathDescription =
   | { kind: "denied" }
   /** The path is whole, whatever was asked for. */
   | { kind: "directory"; path: string }
-  /** The revision is another one whenever the file has changed. A moved one was found elsewhere, by its name. */
-  | { kind: "file"; path: string; isMoved?: true; revision: string; size: number };
+  /**
+   * The revision is another one whenever the file has changed. A moved one was found elsewhere, by its name. One outside
+   * can be seen on behalf of this session, and not changed.
+   */
+  | { kind: "file"; path: string; isMoved?: true; isOutside?: true; revision: string; size: number };
 
 export interface TextFile {
   content: string;

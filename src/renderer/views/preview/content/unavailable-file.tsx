@@ -84,27 +84,35 @@ export function MissingFile(props: GoneFileProps) {
   );
 }
 
-export function DeniedFile({ filePath, access }: NamedFile) {
+export const DeniedFile = () => (
+  <Centred>
+    <EmptyState
+      icon={<Lock />}
+      title="不能预览这个位置"
+      description="系统文件，以及保存密钥和登录信息的文件，不在这里显示。"
+    />
+  </Centred>
+);
+
+/** A session may have moved away from what the person was changing on its behalf. */
+export function OutsideNotice({ filePath, access }: NamedFile) {
   const { draft } = useDraft({ filePath, sessionId: access.sessionId });
   return (
-    <Centred>
-      <EmptyState
-        icon={<Lock />}
-        title="不能预览这个位置"
-        description={
-          draft
-            ? "它不在这个会话的工作区里。你没保存的修改还留着，在它所在项目的会话里打开就能接着改。"
-            : "这里只显示会话能用到的文件。其他项目的文件、系统文件，以及保存密钥和登录信息的文件，不在这里显示。"
-        }
-      />
-    </Centred>
+    draft && (
+      <p role="status" className={NOTICE}>
+        这个文件不在会话的工作区里，只能查看。你没保存的修改还留着，在它所在项目的会话里打开就能接着改。
+      </p>
+    )
   );
 }
+
+const NOTICE =
+  "flex shrink-0 flex-wrap items-center gap-2 border-b border-border bg-warning-soft px-4 py-1.5 text-caption";
 
 /** Above the text that somebody is changing while its file goes. */
 export function HeldNotice(file: GoneFileProps) {
   return (
-    <div className="flex shrink-0 flex-wrap items-center gap-2 border-b border-border bg-warning-soft px-4 py-1.5 text-caption">
+    <div className={NOTICE}>
       <p role="status">这个文件刚被移动、改名或删除。你正在写的内容还在这里。</p>
       <SaveDraft {...file} />
     </div>
@@ -113,7 +121,7 @@ export function HeldNotice(file: GoneFileProps) {
 
 export function MovedNotice({ path, ...file }: GoneFileProps & { path: string }) {
   return (
-    <div className="flex shrink-0 flex-wrap items-center gap-2 border-b border-border bg-warning-soft px-4 py-1.5 text-caption">
+    <div className={NOTICE}>
       <p role="status" className="wrap-anywhere">
         原来的位置没有这个文件，显示的是同名的 <span className="select-text">{path}</span>
       </p>
