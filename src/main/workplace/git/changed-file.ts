@@ -47,6 +47,9 @@ export async function presentContent({ root, path }: RepositoryFile): Promise<Co
   return TOO_LARGE;
 }
 
+/** As git writes it. */
+const submoduleAt = (commit: string): Content => ({ text: `Subproject commit ${commit}\n` });
+
 const reasonOf = (stderr: string) =>
   /index\.lock'?: File exists/.test(stderr)
     ? "另一个 Git 命令正在运行，请稍后重试。如果没有，它的锁文件 .git/index.lock 是残留的，可以删除"
@@ -61,11 +64,19 @@ export function createChangedFiles({ run, ask }: Repositories, changes: Changes)
 
   async function storedContent(commit: string, file: RepositoryFile): Promise<Content | undefined> {
     const stored = await storedIn(commit, file);
+    if (stored?.type === "commit") return submoduleAt(stored.id);
     if (stored?.type !== "blob") return undefined;
     if (stored.size > MAX_TEXT_BYTES) return TOO_LARGE;
     const blob = await run(file.root, ["cat-file", "blob", stored.id]);
     if (!blob?.ok) throw new Error(`无法读取已提交的内容: ${file.path}`);
     return contentOf(blob.stdoutBytes);
+  }
+
+  async function presentSubmodule({ root, path }: RepositoryFile): Promise<Content | undefined> {
+    const folder = join(root, path);
+    if (!(await entryAt(join(folder, ".git")))) return undefined;
+    const commit = await ask(folder, "rev-parse", "--verify", "HEAD");
+    return commit ? submoduleAt(commit.trim()) : undefined;
   }
 
   async function getDiffContents(file: RepositoryFile, base?: string): Promise<DiffContents> {
@@ -80,7 +91,7 @@ export function createChangedFiles({ run, ask }: Repositories, changes: Changes)
       return path ? storedContent(commit, { root, path }) : undefined;
     }
     const before = (await storedContent(commit, file)) ?? (await underFormerName()) ?? { text: "" };
-    const now = await presentContent(file);
+    const now = (await presentSubmodule(file)) ?? (await presentContent(file));
     const [oldContent, newContent] = [withPlainLineEnds(before.text), withPlainLineEnds(now.text)];
     const omitted = before.omitted ?? now.omitted ?? sameWords(before, now, oldContent === newContent);
     if (!omitted) return { oldContent, newContent };
@@ -138,6 +149,7 @@ export function createChangedFiles({ run, ask }: Repositories, changes: Changes)
     };
     const stored = await storedIn("HEAD", file);
     if (stored?.type === "blob") return restore(file);
+    if (stored?.type === "commit") throw new Error(`还原失败: ${path} 是子模块，请在终端中切回原来的提交`);
 
     changes.invalidate(root);
     const changed = (await changes.changesOf(root)).files.find(({ filePath }) => filePath === path);

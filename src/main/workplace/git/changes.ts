@@ -12,7 +12,7 @@ export const NO_CHANGES: GitChanges = { isGitRepo: false, files: [], untrackedFi
 const DEFAULT_BASES = ["origin/main", "origin/HEAD", "main", "master"];
 
 function changedFile(
-  { path, kind, renamedFrom, isConflicted }: StatusEntry,
+  { path, kind, renamedFrom, isConflicted, isSubmodule }: StatusEntry,
   counts: LineCounts,
   gitRoot: string,
 ): GitChangedFile {
@@ -24,6 +24,7 @@ function changedFile(
     ...(kind === "added" && { isNew: true }),
     ...(renamedFrom && { renamedFrom }),
     ...(isConflicted && { isConflicted }),
+    ...(isSubmodule && { isSubmodule }),
   };
 }
 

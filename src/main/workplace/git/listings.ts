@@ -5,6 +5,7 @@ export interface StatusEntry {
   kind: "modified" | "deleted" | "added" | "untracked";
   renamedFrom?: string;
   isConflicted?: boolean;
+  isSubmodule?: true;
 }
 
 export type LineCounts = Map<string, { additions: number; deletions: number }>;
@@ -12,7 +13,7 @@ export type LineCounts = Map<string, { additions: number; deletions: number }>;
 /** How many fields stand before the path in each kind of record of `status --porcelain=v2`. */
 const FIELDS_BEFORE_PATH: Readonly<Record<string, number>> = { "1": 8, "2": 9, u: 10, "?": 1 };
 
-/** Each file against the last commit. A submodule is a repository of its own, and is left out. */
+/** Each file against the last commit. Of a submodule, which is a repository of its own, only at which commit it is. */
 export function parseStatus(output: string): StatusEntry[] {
   const records = output.split("\0");
   const entries: StatusEntry[] = [];
@@ -23,14 +24,15 @@ export function parseStatus(output: string): StatusEntry[] {
     const path = fields.slice(FIELDS_BEFORE_PATH[type]).join(" ");
     const source = type === "2" ? records[++index]! : undefined;
     const renamedFrom = states.includes("R") ? source : undefined;
+    const kindOfEntry = submodule.startsWith("S") && { isSubmodule: true as const };
     if (type === "?") entries.push({ path, kind: "untracked" });
-    else if (submodule.startsWith("S") || states === "AD" || states === "CD") continue;
+    else if (states === "AD" || states === "CD") continue;
     // "DU" and "UA": the last commit knows nothing of them.
     else if (type === "u")
       entries.push({ path, kind: /DU|UA/.test(states) ? "added" : "modified", isConflicted: true });
-    else if (states.includes("D")) entries.push({ path: renamedFrom ?? path, kind: "deleted" });
-    else if (renamedFrom) entries.push({ path, kind: "modified", renamedFrom });
-    else entries.push({ path, kind: /[AC]/.test(states) ? "added" : "modified" });
+    else if (states.includes("D")) entries.push({ path: renamedFrom ?? path, kind: "deleted", ...kindOfEntry });
+    else if (renamedFrom) entries.push({ path, kind: "modified", renamedFrom, ...kindOfEntry });
+    else entries.push({ path, kind: /[AC]/.test(states) ? "added" : "modified", ...kindOfEntry });
   }
   return entries;
 }

@@ -27,6 +27,8 @@ export interface GitChangedFile {
   hasOnlyNewCase?: true;
   /** A merge has left both sides in it. */
   isConflicted?: boolean;
+  /** It is at another commit. What has changed in it is listed by itself. */
+  isSubmodule?: true;
   /** Of a worktree's: what of it is in no commit yet. */
   uncommitted?: GitChangedFile;
 }

@@ -26,8 +26,9 @@ const ROWS_AT_ONCE = 200;
 export const fullPathOf = ({ gitRoot, filePath }: { gitRoot: string; filePath: string }) => joinPath(gitRoot, filePath);
 const countsOf = ({ status, additions, deletions }: GitChangedFile) => `${status} ${additions} ${deletions}`;
 
-function noteOf({ filePath, status, renamedFrom }: GitChangedFile): string {
-  const what = status === "deleted" ? "(已删除) " : renamedFrom ? `(原名 ${legibleName(renamedFrom)}) ` : "";
+function noteOf({ filePath, status, renamedFrom, isSubmodule }: GitChangedFile): string {
+  const former = renamedFrom ? `(原名 ${legibleName(renamedFrom)}) ` : isSubmodule ? "(子模块) " : "";
+  const what = status === "deleted" ? "(已删除) " : former;
   return what + parentOf(filePath);
 }
 
@@ -66,7 +67,8 @@ export function RepositoryChanges({ changes, dirPath, baseRef, ownPaths, onRever
     const path = fullPathOf(file);
     const key = `${status} ${path}`;
     const isOwnChange = !baseRef && status !== "untracked";
-    const revertible = isOwnChange ? file : file.uncommitted;
+    const uncommitted = isOwnChange ? file : file.uncommitted;
+    const revertible = uncommitted?.isSubmodule ? undefined : uncommitted;
     const preview = { gitRoot, dirPath, previewOnly: false, ...(baseRef && { baseRef }) };
     function show(): void {
       setSelected(key);
