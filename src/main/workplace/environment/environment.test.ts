@@ -216,6 +216,12 @@ test.each([
     true,
     { PATH: "/nvm/bin:/usr/bin", JAVA_HOME: "/java" },
   ],
+  [
+    "answers with a key of several lines",
+    { "/bin/zsh": "__RIZIRO_ENVIRONMENT__\nPATH=/nvm/bin\0KEY=-----BEGIN\nabc=\n-----END\0" },
+    true,
+    { PATH: "/nvm/bin:/usr/bin", KEY: "-----BEGIN\nabc=\n-----END" },
+  ],
   ["fails", {}, false, { PATH: "/opt/homebrew/bin:/usr/bin" }],
 ])("on macOS, when the login shell %s", async (_name, outputs, envLoaded, env) => {
   const { machine } = recordedMachine("darwin", { PATH: "/usr/bin" }, outputs, ["/opt/homebrew/bin"]);

@@ -84,7 +84,7 @@ async function askLoginShell(machine: Machine, shellPath: string, manner: readon
   };
   // At home: in a project, managers of versions would put programs of its own on the path.
   const { exitCode, stdout, stderr } = await machine
-    .run(shellPath, [...manner, "-c", `echo ${MARKER}; /usr/bin/env`], {
+    .run(shellPath, [...manner, "-c", `echo ${MARKER}; /usr/bin/env -0 || /usr/bin/env`], {
       env,
       cwd: machine.home,
       timeoutMs: LOGIN_SHELL_MS,
@@ -96,6 +96,13 @@ async function askLoginShell(machine: Machine, shellPath: string, manner: readon
     );
   }
   if (!stdout.includes(MARKER)) throw new Error("无法找到环境变量输出标记");
-  const printed = stdout.slice(stdout.indexOf(MARKER));
-  return Object.fromEntries([...printed.matchAll(/^([A-Za-z_]\w*)=(.*)$/gm)].map(([, name, value]) => [name!, value!]));
+  const printed = stdout.slice(stdout.indexOf(MARKER) + MARKER.length).trimStart();
+  // Before macOS 13 only line ends stand between them, and keys have some of their own.
+  const variables = printed.split(printed.includes("\0") ? "\0" : "\n");
+  return Object.fromEntries(
+    variables.flatMap((variable) => {
+      const [, name, value] = /^([A-Za-z_]\w*)=(.*)$/s.exec(variable) ?? [];
+      return name ? [[name, value!]] : [];
+    }),
+  );
 }
