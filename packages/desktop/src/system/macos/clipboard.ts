@@ -23,6 +23,6 @@ export const macosClipboard: Clipboard = {
     if (exitCode !== 0) throw new Error("无法写入剪贴板");
   },
   async writeImage(png) {
-    if (!(await runScript<boolean>(imageScript, null, png))) throw new Error("无法写入剪贴板");
+    if (!(await runScript<boolean>(imageScript, null, { input: png }))) throw new Error("无法写入剪贴板");
   },
 };

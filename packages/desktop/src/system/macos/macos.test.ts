@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
@@ -6,6 +7,7 @@ import { takeSteps } from "../keychain";
 import { macosDialogs } from "./dialogs";
 import { macosKeychain } from "./keychain";
 import { agentDescription, launchAgent } from "./launch-agent";
+import { pasteText } from "./paste";
 
 describe.skipIf(process.platform === "win32")("with stand-ins for the system's programs", () => {
   const programs = useFakePrograms();
@@ -44,6 +46,47 @@ describe.skipIf(process.platform === "win32")("with stand-ins for the system's p
     expect(await macosDialogs.openFiles({ directories: true })).toEqual([]);
     const suggestedPath = `${programs.folder()}/新.md`;
     expect(await macosDialogs.saveFile({ suggestedPath })).toBe(suggestedPath);
+  });
+
+  test("a copied picture is on the clipboard again after a text was pasted elsewhere", async () => {
+    // Scripts see objects of the system, which give their value as `js`.
+    programs.install(
+      "osascript",
+      `const file = folder + "/board";
+       const read = () => (fs.existsSync(file) ? JSON.parse(fs.readFileSync(file, "utf8")) : [[["public.png", "iVBO"]]]);
+       const data = (content) => ({ js: content, isNil: () => !content, base64EncodedStringWithOptions: () => ({ js: content }) });
+       const board = {
+         get pasteboardItems() {
+           return { js: read().map((contents) => ({
+             types: { js: [...contents.map(([type]) => ({ js: type })), { js: "promised" }] },
+             dataForType: (wanted) => data(contents.find(([type]) => type === wanted.js)?.[1]),
+           })) };
+         },
+         get clearContents() { return fs.writeFileSync(file, "[]"); },
+         writeObjects: (items) => (fs.writeFileSync(file, JSON.stringify(items)), true),
+       };
+       const $ = Object.assign((value) => value, {
+         NSPasteboard: { generalPasteboard: board },
+         NSFileHandle: { fileHandleWithStandardInput: { readDataToEndOfFile: input } },
+         NSString: { alloc: { initWithDataEncoding: (text) => ({ js: text }) } },
+         NSData: { alloc: { initWithBase64EncodedStringOptions: (content) => content } },
+         NSPasteboardItem: { alloc: { get init() {
+           return Object.assign([], { setDataForType(content, type) { this.push([type, content]); } });
+         } } },
+         NSDictionary: { dictionaryWithObjectForKey: () => ({}) },
+         AXIsProcessTrustedWithOptions: () => true,
+       });
+       const script = args[args.indexOf("-e") + 1];
+       const run = script.includes("run()") ? new Function("$", "ObjC", script + "; return run;")($, { import() {} }) : () => "";
+       console.log(run());`,
+    );
+    programs.install("pbcopy", `fs.writeFileSync(folder + "/board", JSON.stringify([[["text", input]]]));`);
+    programs.install(
+      "pbpaste",
+      `process.stdout.write(JSON.parse(fs.readFileSync(folder + "/board"))[0][0][1], "latin1");`,
+    );
+    await pasteText("你好");
+    expect(readFileSync(join(programs.folder(), "board"), "utf8")).toBe('[[["public.png","iVBO"]]]');
   });
 
   test("the keychain keeps the first key, which stands in no command line", async () => {

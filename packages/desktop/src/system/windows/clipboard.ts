@@ -12,36 +12,24 @@ export const windowsClipboard: Clipboard = {
   },
 };
 
-const read = standalone(function read({ call, text, openClipboard }: Shell): string {
+const read = standalone(function read({ call, openClipboard, takeFromClipboard }: Shell): string {
   openClipboard();
-  const memory = call("user32", "uintptr_t GetClipboardData(uint32_t)", 13);
-  const words = memory ? text(call("kernel32", "void *GlobalLock(uintptr_t)", memory)) : "";
+  const words = takeFromClipboard(13)?.toString("utf16le").split("\0")[0];
   call("user32", "int CloseClipboard()");
-  return words;
+  return words ?? "";
 });
 
-/** The memory with the content belongs to the system from then on. */
 const write = standalone(function write(
-  { call, openClipboard }: Shell,
+  { call, openClipboard, putOnClipboard }: Shell,
   { text, png }: { text?: string; png?: string },
 ): void {
-  const put = (kind: unknown, content: unknown) => {
-    if (!call("user32", "uintptr_t SetClipboardData(uint32_t, uintptr_t)", kind, content)) throw new Error("refused");
-  };
-  const memoryWith = (bytes: Buffer) => {
-    const memory = call("kernel32", "uintptr_t GlobalAlloc(uint32_t, uintptr_t)", 2, bytes.length);
-    const place = call("kernel32", "uintptr_t GlobalLock(uintptr_t)", memory);
-    call("kernel32", "void RtlMoveMemory(uintptr_t, void *, uintptr_t)", place, bytes, bytes.length);
-    call("kernel32", "int GlobalUnlock(uintptr_t)", memory);
-    return memory;
-  };
   openClipboard();
   call("user32", "int EmptyClipboard()");
-  if (text) put(13, memoryWith(Buffer.from(`${text}\0`, "utf16le")));
+  if (text) putOnClipboard(13, Buffer.from(`${text}\0`, "utf16le"));
   if (png) {
     // Some programs take only the PNG itself, others only a bitmap.
     const bytes = Buffer.from(png, "base64");
-    put(call("user32", "uint32_t RegisterClipboardFormatW(str16)", "PNG"), memoryWith(bytes));
+    putOnClipboard(call("user32", "uint32_t RegisterClipboardFormatW(str16)", "PNG") as number, bytes);
     const options = Buffer.alloc(24);
     options.writeUInt32LE(1);
     call("gdiplus", "int GdiplusStartup(void *, void *, void *)", Buffer.alloc(8), options, null);
@@ -56,7 +44,8 @@ const write = standalone(function write(
       bitmap,
       white,
     );
-    if (bitmap[0]) put(2, bitmap[0]);
+    if (bitmap[0] && !call("user32", "uintptr_t SetClipboardData(uint32_t, uintptr_t)", 2, bitmap[0]))
+      throw new Error("refused");
   }
   call("user32", "int CloseClipboard()");
 });

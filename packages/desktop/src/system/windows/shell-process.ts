@@ -32,6 +32,9 @@ export interface Shell {
   owner(): number;
   /** For a window that nobody sees. Another program may have it for a moment. */
   openClipboard(): void;
+  /** What the open clipboard has in this format, if that lies in memory. */
+  takeFromClipboard(format: number): Buffer | undefined;
+  putOnClipboard(format: number, content: Buffer): void;
   /** The text at an address. */
   text(address: unknown): string;
 }
@@ -136,6 +139,24 @@ export const openShell = standalone(function openShell(koffi: typeof Koffi): She
         if (attempt === 50) throw new Error("the clipboard is in use");
         call("kernel32", "void Sleep(uint32_t)", 20);
       }
+    },
+    takeFromClipboard(format) {
+      const memory = call("user32", "uintptr_t GetClipboardData(uint32_t)", format);
+      const place = memory && call("kernel32", "uintptr_t GlobalLock(uintptr_t)", memory);
+      if (!place) return undefined;
+      const bytes = Buffer.alloc(Number(call("kernel32", "uintptr_t GlobalSize(uintptr_t)", memory)));
+      call("kernel32", "void RtlMoveMemory(void *, uintptr_t, uintptr_t)", bytes, place, bytes.length);
+      call("kernel32", "int GlobalUnlock(uintptr_t)", memory);
+      return bytes;
+    },
+    putOnClipboard(format, content) {
+      const memory = call("kernel32", "uintptr_t GlobalAlloc(uint32_t, uintptr_t)", 2, content.length);
+      const place = call("kernel32", "uintptr_t GlobalLock(uintptr_t)", memory);
+      call("kernel32", "void RtlMoveMemory(uintptr_t, void *, uintptr_t)", place, content, content.length);
+      call("kernel32", "int GlobalUnlock(uintptr_t)", memory);
+      // The memory belongs to the system from then on.
+      if (!call("user32", "uintptr_t SetClipboardData(uint32_t, uintptr_t)", format, memory))
+        throw new Error("refused");
     },
     text: (address) => koffi.decode(address, "char16_t", -1) as string,
   };

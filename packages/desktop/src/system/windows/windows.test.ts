@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import type * as Koffi from "koffi";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
+import { applicationIcon } from "../../icon";
 import { takeSteps } from "../keychain";
 import { windowsClipboard } from "./clipboard";
 import { dataProtection } from "./data-protection";
@@ -16,6 +17,7 @@ import { patternsOf, windowsDialogs } from "./dialogs";
 import { windowsOfWindows } from "./floating-windows";
 import { moveToTrash } from "./files";
 import { registryValues } from "./launcher";
+import { pasteText } from "./paste";
 import { commandLine } from "./run-key";
 
 test.each([
@@ -166,6 +168,11 @@ describe.runIf(process.platform === "win32")("asked of the system", () => {
     const text = "剪贴板 & 𝄞\r\n二";
     await windowsClipboard.writeText(text);
     expect(await windowsClipboard.readText()).toBe(text);
+    await pasteText("说的话");
+    expect(await windowsClipboard.readText()).toBe(text);
+    await windowsClipboard.writeImage(applicationIcon);
+    await pasteText("说的话");
+    expect(await windowsClipboard.readText()).toBe("");
 
     writeFileSync(path.join(folder, "旧 的.txt"), "");
     await moveToTrash(path.join(folder, "旧 的.txt"));
