@@ -18,6 +18,7 @@ writeFileSync(join(folder, "private.txt"), "private");
 writeFileSync(join(folder, "viewer.js"), "draw('$&')");
 symlinkSync(folder, join(folder, "site/up"));
 
+const projects = [join(folder, "site")];
 const grants = createFileGrants({
   schemes: { addressOf: (_, path, host) => `http://${host}.localhost/${encodeURI(path)}` },
   readAsPage: async (path) => {
@@ -28,7 +29,7 @@ const grants = createFileGrants({
   modelViewer: join(folder, "viewer.js"),
   pageVisitor: join(folder, "viewer.js"),
   assets: join(folder, "assets"),
-  workFolderOf: async (real) => (isWithin(join(folder, "site"), real) ? join(folder, "site") : dirname(real)),
+  workFolderOf: async (real) => projects.find((project) => isWithin(project, real)) ?? dirname(real),
   safetyCheck: async () => (real) => !isWithin(join(folder, "site/.ssh"), real),
 });
 
@@ -64,6 +65,19 @@ test("a page gets its neighbours, and the pictures and styles of the work around
   }
   for (const missing of ["none.png", "docs"]) expect(await fetched(host, missing)).toBe("404 Not Found");
   expect(await fetched(crypto.randomUUID(), "")).toBe("404 Not Found");
+});
+
+test("a page that may reach the web opens again when the folder around it has become a project", async () => {
+  mkdirSync(join(folder, "tea/docs"), { recursive: true });
+  writeFileSync(join(folder, "tea/docs/price.html"), "<p>价目");
+  async function open(): Promise<number> {
+    const { hostname, pathname } = new URL(await grants.grantOnlinePage(join(folder, "tea/docs/price.html")));
+    const place = { host: hostname.replace(".localhost", ""), path: pathname.slice(1) };
+    return (await grants.answer({ method: "GET", ...place, query: new URLSearchParams(), range: undefined })).status;
+  }
+  expect(await open()).toBe(200);
+  projects.push(join(folder, "tea"));
+  expect(await open()).toBe(200);
 });
 
 test.skipIf(process.platform === "win32")("nobody waits in front of a pipe", async () => {

@@ -90,7 +90,8 @@ export function createFileGrants(ports: FileGrantPorts) {
     if (!isDirectory && !found.isFile()) throw new Error(`不是文件: ${path}`);
     const { viewer, home, online, isOnlyShown } = more;
     const kind = viewer ? "viewer" : online ? "online" : isOnlyShown ? "shown" : isDirectory;
-    const key = [kind, root, home, viewer?.page].join(":");
+    // The work around a page may have become another folder: that of a new project.
+    const key = [kind, root, home, viewer?.page, online?.besides].join(":");
     const id = known.get(key) ?? crypto.randomUUID();
     known.set(key, id);
     if (!grants.has(id)) grants.set(id, { root, isDirectory, ...more, loaded: new Map(), edition: 0 });

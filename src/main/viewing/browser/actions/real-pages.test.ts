@@ -133,6 +133,13 @@ test("an agent learns that it has a PDF before it, and reads the very file that 
   expect(await actions.extract(target, { mode: "table" })).toMatchObject({ items: [], note: expect.any(String) });
 });
 
+test("sites fall back to an upload and a download where nobody would be asked", async () => {
+  const page = await open("/form");
+  const isThere = `"showOpenFilePicker" in window || "showSaveFilePicker" in window || !!navigator.mediaDevices.getDisplayMedia`;
+  expect(await page.read(isThere)).toBe(false);
+  expect(await page.read("!!navigator.mediaDevices.getUserMedia")).toBe(true);
+});
+
 test("of a long table an agent can read the rows that it names", async () => {
   await open("/reading");
   const { items } = await browser.actions.extract(browser.target, { mode: "table", selector: "tr:first-child" });

@@ -23,6 +23,10 @@ const HISTORY_LIMIT_MS = 2000;
 const ANSWER_LIMIT_MS = 60_000;
 const RECOVERY_LIMIT_MS = 8000;
 
+/** Here nobody would be asked. Sites that miss these functions offer an upload or a download, which work. */
+const WITHHELD = `for (const name of ["showOpenFilePicker", "showSaveFilePicker", "showDirectoryPicker"]) delete globalThis[name];
+  delete globalThis.MediaDevices?.prototype.getDisplayMedia;`;
+
 export const PAGE_IS_CLOSED = "浏览器页面已关闭。";
 
 /** The page is the same as before, as the person wants it. */
@@ -187,6 +191,7 @@ export async function createLivePage(
     if (kind === "frame") frameSessions.set(sessionId, devtools);
     // We only count them. A page that another one has opened answers when it starts.
     devtools.tell("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+    devtools.tell("Page.addScriptToEvaluateOnNewDocument", { source: WITHHELD, runImmediately: true });
   });
 
   /** A page that does not answer at all is ended. Its tab gets a new one when somebody needs it. */

@@ -3,7 +3,7 @@
  * revision under a name made of its content. A revision never changes. Whatever is read is checked anew.
  */
 import { existsSync } from "node:fs";
-import { lstat, readdir } from "node:fs/promises";
+import { lstat, readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { ensureFolder, errorCode, realpath } from "@riziro/storage/files";
 import { createKeyedQueue } from "@riziro/storage/work";
@@ -183,8 +183,15 @@ export function openVisualizationStore(root: string, sessionId: string): Visuali
     await writeStoreFile(join(revisions, `${revision}.html`), html, { isImmutable: true });
     if (callId) await writeStoreFile(notePath(revisions, revision, "call"), callId);
     await writeStoreFile(join(revisions, `${revision}.json`), text, { isImmutable: true });
-    check();
-    await writeStoreFile(join(found, record.id, "record.json"), text, { beforeCommit: check });
+    try {
+      check();
+      await writeStoreFile(join(found, record.id, "record.json"), text, { beforeCommit: check });
+    } catch (error) {
+      // Whoever goes back in the history would find it there.
+      for (const ending of ["json", "call", "html"])
+        await rm(join(revisions, `${revision}.${ending}`), { force: true });
+      throw error;
+    }
     return record;
   }
 

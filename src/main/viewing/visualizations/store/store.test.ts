@@ -94,6 +94,8 @@ test("a turn that ends meanwhile publishes nothing", async () => {
   };
   await expect(save({ ...nextOf(first), chart, title: "新" }, { check })).rejects.toThrow("本轮已取消");
   expect(looks).toBe(3);
+  // Not with the next rewind either.
+  expect(await store.follow({ callIds: new Set(["call-1", "call-2"]), until: Date.now() })).toEqual([]);
   expect(await store.list()).toEqual([first]);
 });
 
