@@ -9,6 +9,7 @@ import {
   type Store,
   type TabRecord,
 } from "../../state";
+import { toast } from "../../lib/toast";
 import { focusHome, focusTabView } from "../../state/keys";
 import { closeFilePanel } from "./right/file-panel-place";
 
@@ -54,6 +55,7 @@ export function chooseTab(store: Store, tab: TabRecord): void {
 /** Gives work the main surface, and the focus that it had. */
 export function moveToMain(store: Store, tabId: string): void {
   const hadFocus = document.activeElement?.closest("[data-work-surface=right]") != null;
-  flushSync(() => showOnMainSurface(store, tabId));
-  if (hadFocus) focusTabView(tabId);
+  if (!flushSync(() => showOnMainSurface(store, tabId))) {
+    toast.info("当前无法移到主区，请先保存或放弃没保存的修改");
+  } else if (hadFocus) focusTabView(tabId);
 }

@@ -52,8 +52,7 @@ const savedTitles = (core = "local") =>
   (host.settings.coreTabStates as Record<string, ReturnType<typeof savedTabs>>)[core]?.tabs.map(({ title }) => title);
 
 let end = () => {};
-async function startWindow(): Promise<Store> {
-  const store = createStore();
+async function startWindow(store = createStore()): Promise<Store> {
   end = restoreSessions(store);
   store.set(coreTargetStateAtom, { currentId: "local", generation: 0, targets: [local] });
   await vi.waitFor(() => expect(store.get(sessionRestoreStatusAtom)).not.toBe("loading"));
@@ -162,4 +161,13 @@ test("every Core has its own tabs", async () => {
   host.conversations = [conversation("a"), conversation("b")];
   store.set(coreTargetStateAtom, { currentId: "local", generation: 2, targets: [local, far] });
   await vi.waitFor(() => expect(titles(store)).toBe("草稿纸 b a"));
+});
+
+test("a reload takes no tab without a conversation, nor one that was opened before the conversations were there", async () => {
+  const before = await startWindow();
+  before.set(tabsAtom, (tabs) => openTab(tabs, { type: "tutorial" }).tabs);
+  end();
+  const store = createStore();
+  store.set(tabsAtom, openTab([], { type: "plugin", pluginId: "p", pluginPageId: "1", title: "看板" }).tabs);
+  expect(titles(await startWindow(store))).toBe("草稿纸 b a 使用教程 看板");
 });

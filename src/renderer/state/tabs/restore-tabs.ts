@@ -1,6 +1,6 @@
 import { withScratch } from "./open-tab";
 import { findSplitGroup, makeSplitGroup, type SplitGroup } from "./split-groups";
-import { isSessionTab, type TabRecord, type TabState } from "./tab-record";
+import { scratchTabId, type TabRecord, type TabState } from "./tab-record";
 
 type Tabs = Pick<TabState, "tabs" | "activeTabId">;
 type RestoredTabs = Tabs & { groups: readonly SplitGroup[]; workspaceId: string | null };
@@ -28,7 +28,7 @@ export function restoreTabs(
     const title = type === "chat" ? titles.get(sessionId) : savedTitle;
     if (typeof title === "string") tabs.set(sessionId, { id: sessionId, type, sessionId, title });
   }
-  for (const tab of opened.tabs) if (isSessionTab(tab) && !tabs.has(tab.id)) tabs.set(tab.id, tab);
+  for (const tab of opened.tabs) if (tab.id !== scratchTabId && !tabs.has(tab.id)) tabs.set(tab.id, tab);
 
   const all = withScratch([...tabs.values()]);
   const wanted = opened.activeTabId ?? (typeof activeTabId === "string" ? presentId(activeTabId) : activeTabId);

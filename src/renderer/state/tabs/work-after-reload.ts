@@ -8,7 +8,7 @@ import {
 } from "../previews/preview-state";
 import type { SplitGroup } from "./split-groups";
 import { activeTabIdAtom, tabMruAtom, tabsAtom } from "./tab-atoms";
-import { isWorkTab, ownerOf, type TabRecord } from "./tab-record";
+import { isSessionTab, isWorkTab, ownerOf, type TabRecord } from "./tab-record";
 import { splitGroupsAtom } from "./work-surfaces";
 
 /**
@@ -75,7 +75,7 @@ export function restoreOpenWork(store: Store, core: string): Pick<OpenWork, "act
 }
 
 function withKeptWork(tabs: readonly TabRecord[], kept: readonly TabRecord[]): readonly TabRecord[] {
-  const staysOpen = (tab: TabRecord) => (isWorkTab(tab) ? ownerOf(tabs, tab) !== undefined : tab.type === "plugin");
+  const staysOpen = (tab: TabRecord) => (isWorkTab(tab) ? ownerOf(tabs, tab) !== undefined : !isSessionTab(tab));
   const again = kept.flatMap((tab) => tabs.find(({ id }) => id === tab.id) ?? (staysOpen(tab) ? tab : []));
   return [...again, ...tabs.filter((tab) => !again.includes(tab))];
 }

@@ -79,11 +79,12 @@ export const rightSurfaceWidthAtom = atom(
 /** Whether files may stand between must not depend on whether they do. */
 export const workWidthWithoutFilesAtom = atom((get) => workWidthIn(get, get(roomWidthAtom)));
 
-/** Where two panes have no room, the tabs of a pair stand alone, and are a pair again in a wider window. */
-export const shownSplitGroupsAtom = atom((get) => {
+export const hasRoomForPairsAtom = atom((get) => {
   const mainWidth = get(roomWidthAtom) - (get(rightSurfaceShownAtom) ? get(rightSurfaceWidthAtom) : 0);
-  return mainWidth >= 2 * narrowestPane ? get(splitGroupsAtom) : none;
+  return mainWidth >= 2 * narrowestPane;
 });
+/** Where two panes have no room, the tabs of a pair stand alone, and are a pair again in a wider window. */
+export const shownSplitGroupsAtom = atom((get) => (get(hasRoomForPairsAtom) ? get(splitGroupsAtom) : none));
 const none: readonly SplitGroup[] = [];
 
 /** The pair that is in front. */

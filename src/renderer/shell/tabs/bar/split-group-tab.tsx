@@ -1,7 +1,14 @@
 import { useAtomValue } from "jotai";
 import { Columns2, Ungroup, X } from "lucide-react";
 import type { PointerEvent } from "react";
-import { activeTabIdAtom, browserSessionStatesAtom, tabsAtom, type SplitGroup, type TabRecord } from "../../../state";
+import {
+  activeTabIdAtom,
+  browserSessionStatesAtom,
+  isSessionTab,
+  tabsAtom,
+  type SplitGroup,
+  type TabRecord,
+} from "../../../state";
 import { ActionItems } from "../../../controls/actions";
 import { IconButton } from "../../../ui/icon-button";
 import { ContextMenu } from "../../../ui/menu";
@@ -121,7 +128,7 @@ function Side({ tab, isFocused }: { tab: TabRecord | undefined; isFocused: boole
       <span className={`min-w-0 flex-1 py-2 text-left one-line ${isFocused ? "" : "text-muted-foreground"}`}>
         {tab.title}
       </span>
-      {tab.type === "agent" && <StatusMark type={tab.type} status={status} />}
+      {isSessionTab(tab) && <StatusMark type={tab.type} status={status} />}
       {tab.type === "browser" && <TabKindIcon tab={tab} />}
     </span>
   );

@@ -4,6 +4,7 @@ import {
   dropIntoSplit,
   dropTabIntoSplitGroup,
   findSplitGroup,
+  hasRoomForPairsAtom,
   isWorkTab,
   splitGroupsAtom,
   type SplitSide,
@@ -40,10 +41,10 @@ export function dropPlaceOf(store: Store, tab: TabRecord): DropPlace {
   };
 }
 
-/** Whether the tab can stand on that side of the one in front: only tabs of one session stand side by side. */
+/** Whether the tab can stand on that side of the one in front: tabs of one session do, where both have room. */
 export function canPair(store: Store, tab: TabRecord, side: SplitSide): boolean {
   const active = store.get(activeTabAtom);
-  if (active?.sessionId !== tab.sessionId) return false;
+  if (active?.sessionId !== tab.sessionId || !store.get(hasRoomForPairsAtom)) return false;
   const group = findSplitGroup(store.get(splitGroupsAtom), active?.id);
   return dropTabIntoSplitGroup(group, active.id, tab.id, side) !== null;
 }
