@@ -65,8 +65,12 @@ test("agent and person open files in the browser; a page that cannot be reached 
       );
     })
     .toBe("笔记");
-  await view.click({ position: { x: 200, y: 300 } });
-  await expect.poll(() => quotes.count()).toBe(0);
+  await expect
+    .poll(async () => {
+      await view.click({ position: { x: 200, y: 300 } });
+      return quotes.count();
+    })
+    .toBe(0);
 
   const open = async (url: string) => {
     await address.fill(url);

@@ -4,7 +4,7 @@ import { gunzipSync } from "node:zlib";
 import { strToU8, zipSync } from "fflate";
 import { expect } from "vitest";
 import { projectFolder } from "../tools/setup/project.mjs";
-import { pdfWith } from "../tools/sample-files/pdf";
+import { pdfText, pdfWith } from "../tools/sample-files/pdf";
 import { askAgent, reply } from "./frame/agent";
 import { test } from "./frame/test";
 
@@ -34,7 +34,8 @@ test("a PDF, an invoice, an older Word document, a font and a model are looked a
 }) => {
   const { page, provider, cwd } = await startAgent();
   const fixtures = path.join(projectFolder, "packages/documents/src/fixtures");
-  writeFileSync(path.join(cwd, "制度.pdf"), pdfWith("第一页", "第二页", "第三页"));
+  const note = `/Subtype /Text /Rect [400 700 420 720] /Contents ${pdfText("期限太长")}`;
+  writeFileSync(path.join(cwd, "制度.pdf"), pdfWith("第一页", { line: "第二页", notes: [note] }, "第三页"));
   writeFileSync(path.join(cwd, "发票.ofd"), invoice("甲", "乙", "丙", "丁"));
   writeFileSync(path.join(cwd, "表格.doc"), gunzipSync(readFileSync(path.join(fixtures, "table-and-list.doc.gz"))));
   const font = path.join(projectFolder, "node_modules/katex/dist/fonts/KaTeX_AMS-Regular.ttf");
@@ -55,6 +56,11 @@ test("a PDF, an invoice, an older Word document, a font and a model are looked a
   await page.getByRole("textbox", { name: "页码" }).fill("3");
   await page.keyboard.press("Enter");
   await page.locator(".pdfViewer .page[data-loaded]").getByText("第三页").waitFor();
+  await page.keyboard.press("ControlOrMeta+F");
+  await page.keyboard.type("太长");
+  await page.getByText("1/1", { exact: true }).waitFor();
+  await page.locator(".popupAnnotation").getByText("期限太长").waitFor();
+  await page.keyboard.press("Escape");
   // What draws it brings styles along, and they are not for the window.
   expect(await page.evaluate(() => getComputedStyle(document.documentElement).colorScheme)).toBe("light");
 

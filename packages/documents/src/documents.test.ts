@@ -5,7 +5,7 @@ import { CFB, utils, write } from "@e965/xlsx";
 import { build } from "esbuild";
 import { gunzipSync, zipSync } from "fflate";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { pdfWith } from "../../../tools/sample-files/pdf";
+import { pdfText, pdfWith } from "../../../tools/sample-files/pdf";
 import { createDocumentReader } from "./document-reader";
 import { extractTextFromFile } from "./extract-text";
 import { rtfToPlainText } from "./rtf-text";
@@ -226,6 +226,17 @@ const form = edited(
     .map(field)
     .join("")}] /MediaBox`,
 );
+const noted = pdfWith({
+  line: "按月支付服务费。",
+  notes: [
+    `/Subtype /FreeText /Rect [0 0 9 9] /DA (/Helv 9 Tf) /Contents ${pdfText("另议")}`,
+    `/Subtype /Text /Rect [0 0 9 9] /T ${pdfText("王芳")} /Contents ${pdfText("期限太长")}`,
+    `/Subtype /Text /Rect [0 0 9 9] /F 2 /Contents ${pdfText("藏起来了")}`,
+    // A mark over words that names them, as some programs make it.
+    `/Subtype /Highlight /Rect [0 0 9 9] /Contents ${pdfText("服务费")}`,
+    `/Subtype /Link /Rect [0 0 9 9] /Contents ${pdfText("打开")}`,
+  ],
+});
 const withoutCharacters = (pdf: Buffer) => edited(edited(pdf, "/UniGB-UCS2-H", "/Identity-H"), "(GB1)", "(Identity)");
 const shapeNumbers = "Ă뺮˞Պʚ뻭Ǖʚդ뻟ƲŇ";
 
@@ -343,6 +354,7 @@ test.each<[string, string | Uint8Array, string]>([
     "由$x_{10}=\\frac{a−b}{\\sqrt{s^{2}}}\\hat{σ}\\sum_{i}^{n}\\sin t$得",
   ],
   ["form.pdf", form, "申请表\n[第 1 页表单中填写的内容]\n姓名：张三\ncity：Beijing\nagree：已勾选"],
+  ["noted.pdf", noted, "按月支付服务费。\n[第 1 页上的文本框和批注]\n另议\n王芳：期限太长"],
   [
     "old.doc",
     oldWord,

@@ -1,14 +1,14 @@
 import { createRequire } from "node:module";
 import { dirname } from "node:path";
 import { PDF_WITHOUT_TEXT } from "@riziro/shared/failures";
+import { notedTypes, notesOf, type PdfAnnotation, type PdfNote } from "@riziro/shared/pdf-notes";
 import { withWholeLetters } from "@riziro/shared/text-search";
-import { formValues, type FormField } from "./form-values";
 import { GARBLED_MARK, judgePages, type TextRun } from "./garbled-text";
 import { withRaisedRuns } from "./raised-runs";
 
 interface Page {
   runs: TextRun[];
-  formValues: string[];
+  annotations: PdfAnnotation[];
 }
 
 /** What is left beside so much garbled text are page numbers. */
@@ -17,22 +17,34 @@ const HOPELESS_SHARE = 0.9;
 export async function extractPdfText(bytes: Uint8Array): Promise<string> {
   const pages = await readPages(bytes);
   const judged = judgePages(pages.map(({ runs }) => runs));
+  const notes = judged.map(({ text }, index) => notesOf(pages[index]!.annotations, text));
   const total = (field: "length" | "garbledLength") => judged.reduce((sum, page) => sum + page[field], 0);
-  const hasForm = pages.some((page) => page.formValues.length > 0);
+  const hasForm = notes.flat().some(isFilledIn);
   if (!hasForm && total("garbledLength") > total("length") * HOPELESS_SHARE) {
     throw new Error("PDF 附件的文字提取出来是乱码（字体缺少字符对照表），请改用页面截图或原始文档");
   }
 
   const texts = judged.map(({ text, garbledLength }, index) => {
     const warning = `[第 ${index + 1} 页有文字无法提取（字体缺少字符对照表），已用 ${GARBLED_MARK} 标出，请勿猜测其内容]\n`;
-    const values = pages[index]!.formValues;
-    const form = values.length > 0 ? `\n[第 ${index + 1} 页表单中填写的内容]\n${values.join("\n")}` : "";
-    return (garbledLength > 0 ? warning : "") + text + form;
+    const values = linesOf(notes[index]!.filter(isFilledIn));
+    const remarks = linesOf(notes[index]!.filter((note) => !isFilledIn(note)));
+    const form = values && `\n[第 ${index + 1} 页表单中填写的内容]\n${values}`;
+    const noted = remarks && `\n[第 ${index + 1} 页上的文本框和批注]\n${remarks}`;
+    return { isPageText: (text + form).trim() !== "", text: (garbledLength > 0 ? warning : "") + text + form + noted };
   });
-  const text = texts.join("\n\n").trim();
-  if (!text) throw new Error(PDF_WITHOUT_TEXT);
-  return text;
+  // What was noted on scans does not say what they hold.
+  if (!texts.some(({ isPageText }) => isPageText)) throw new Error(PDF_WITHOUT_TEXT);
+  return texts
+    .map(({ text }) => text)
+    .join("\n\n")
+    .trim();
 }
+
+const isFilledIn = ({ kind }: PdfNote): boolean => kind === "field" || kind === "choice";
+
+/** One field can stand in several places. */
+const linesOf = (notes: readonly PdfNote[]): string =>
+  [...new Set(notes.map(({ label, text }) => (label ? `${label}：${text}` : text)))].join("\n");
 
 async function readPages(bytes: Uint8Array): Promise<Page[]> {
   const { getDocument, VerbosityLevel } = await import("pdfjs-dist/legacy/build/pdf.mjs");
@@ -47,15 +59,16 @@ async function readPages(bytes: Uint8Array): Promise<Page[]> {
   const pages: Page[] = [];
   try {
     const document = await opening.promise;
-    // A book's thousands of links are annotations too, and take their time.
-    const { info } = (await document.getMetadata()) as { info: { IsAcroFormPresent?: boolean } };
+    const annotations = ((await document.getAnnotationsByType(new Set(notedTypes), new Set())) ??
+      []) as PdfAnnotation[];
+    const ofPage = Map.groupBy(annotations, ({ pageIndex }) => pageIndex);
     for (let number = 1; number <= document.numPages; number++) {
       const page = await document.getPage(number);
       const { items } = await page.getTextContent();
       const texts = items.flatMap((item) => ("str" in item ? [{ ...item, str: withWholeLetters(item.str) }] : []));
       pages.push({
         runs: withRaisedRuns(texts),
-        formValues: info.IsAcroFormPresent ? formValues((await page.getAnnotations()) as FormField[]) : [],
+        annotations: ofPage.get(number - 1) ?? [],
       });
     }
     return pages;

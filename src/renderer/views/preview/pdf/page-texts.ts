@@ -1,11 +1,13 @@
 /**
- * The text of a PDF, page by page. The library's own pages mark what is found in them as they are drawn; they ask for
- * that what they take for the library's own search.
+ * The text of a PDF: of each page, and of each note on it. The library's own pages mark what is found in them as they are
+ * drawn; they ask for that what they take for the library's own search.
  */
+import { notedTypes, notesOf, type PdfAnnotation, type PdfNote } from "@riziro/shared/pdf-notes";
 import type { PDFDocumentProxy } from "pdfjs-dist";
 import type { EventBus, PDFFindController, PDFLinkService } from "pdfjs-dist/web/pdf_viewer.mjs";
 import { firstOf } from "../../../lib/first-of";
 import type { ViewText } from "../find/view-text";
+import { createNoteMarks, type FoundNote } from "./note-marks";
 
 /** A stretch of a page's text, and where the library counts it: it knows no ends of lines. */
 interface Stretch {
@@ -43,11 +45,19 @@ function countedPlace({ stretches }: PageText, place: number): number {
   return counted + Math.min(place - start, length);
 }
 
-export function createPageTexts(eventBus: EventBus, links: PDFLinkService) {
+async function readAnnotations(pdf: PDFDocumentProxy): Promise<Map<number, PdfAnnotation[]>> {
+  const annotations = (await pdf.getAnnotationsByType(new Set(notedTypes), new Set())) as PdfAnnotation[] | null;
+  return Map.groupBy(annotations ?? [], ({ pageIndex }) => pageIndex);
+}
+
+export function createPageTexts(container: HTMLElement, eventBus: EventBus, links: PDFLinkService) {
   let pdf: PDFDocumentProxy | undefined;
   let pages: Promise<PageText>[] = [];
+  let annotations: Promise<Map<number, PdfAnnotation[]>> | undefined;
+  /** In the order in which they are searched. */
+  const known: { page: number; text: PageText | PdfNote }[] = [];
+  const noteMarks = createNoteMarks(container, eventBus);
   const watchers = new Set<() => void>();
-  const known: PageText[] = [];
 
   const marks = {
     highlightMatches: false,
@@ -69,11 +79,18 @@ export function createPageTexts(eventBus: EventBus, links: PDFLinkService) {
     read() {
       const document = pdf;
       if (!document) return undefined;
+      annotations ??= readAnnotations(document);
       return (async function* () {
-        for (let index = 0; index < document.numPages; index++) {
-          const page = await (pages[index] ??= readPage(document, index + 1));
-          known[index] = page;
-          yield page.text;
+        let count = 0;
+        for (let page = 0; page < document.numPages; page++) {
+          const text = await (pages[page] ??= readPage(document, page + 1));
+          const notes = notesOf((await annotations)?.get(page) ?? [], text.text).filter(
+            ({ kind }) => kind !== "choice",
+          );
+          for (const part of [text, ...notes]) {
+            known[count++] = { page, text: part };
+            yield part.text;
+          }
         }
       })();
     },
@@ -83,24 +100,33 @@ export function createPageTexts(eventBus: EventBus, links: PDFLinkService) {
       return parts.join("\n");
     },
     mark(places, active, isLed) {
-      marks.pageMatches = known.map(() => []);
-      marks.pageMatchesLength = known.map(() => []);
+      marks.pageMatches = pages.map(() => []);
+      marks.pageMatchesLength = pages.map(() => []);
       marks.selected = { pageIdx: -1, matchIdx: -1 };
+      const notes: FoundNote[] = [];
       for (const [index, { part, from, to }] of places.entries()) {
-        const start = countedPlace(known[part]!, from);
-        if (index === active) marks.selected = { pageIdx: part, matchIdx: marks.pageMatches[part]!.length };
-        marks.pageMatches[part]!.push(start);
-        marks.pageMatchesLength[part]!.push(countedPlace(known[part]!, to - 1) + 1 - start);
+        // The document may have become another one.
+        const { page, text } = known[part] ?? {};
+        if (page === undefined || !text) continue;
+        if ("id" in text) {
+          notes.push({ ...text, isActive: index === active });
+          continue;
+        }
+        const start = countedPlace(text, from);
+        if (index === active) marks.selected = { pageIdx: page, matchIdx: marks.pageMatches[page]!.length };
+        marks.pageMatches[page]!.push(start);
+        marks.pageMatchesLength[page]!.push(countedPlace(text, to - 1) + 1 - start);
       }
       marks.highlightMatches = places.length > 0;
       isLeading = isLed;
-      const { pageIdx } = marks.selected;
-      if (isLed && pageIdx >= 0 && links.page !== pageIdx + 1) links.page = pageIdx + 1;
+      noteMarks.show(notes, isLed);
+      const page = known[places[active]?.part ?? -1]?.page;
+      if (isLed && page !== undefined && links.page !== page + 1) links.page = page + 1;
       eventBus.dispatch("updatetextlayermatches", { source: marks, pageIndex: -1 });
     },
     nearest: (places) =>
       Math.max(
-        places.findIndex(({ part }) => part >= links.page - 1),
+        places.findIndex(({ part }) => (known[part]?.page ?? 0) >= links.page - 1),
         0,
       ),
     watch(changed) {
@@ -116,6 +142,7 @@ export function createPageTexts(eventBus: EventBus, links: PDFLinkService) {
     setDocument(next: PDFDocumentProxy): void {
       pdf = next;
       pages = [];
+      annotations = undefined;
       known.length = 0;
       for (const changed of watchers) changed();
     },

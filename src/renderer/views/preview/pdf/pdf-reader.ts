@@ -47,7 +47,7 @@ export function createPdfReader(container: HTMLDivElement, events: PdfReaderEven
   const end = new AbortController();
   const eventBus = new EventBus();
   const links = new PDFLinkService({ eventBus });
-  const texts = createPageTexts(eventBus, links);
+  const texts = createPageTexts(container, eventBus, links);
   const viewer = new PDFViewer({
     container,
     eventBus,
@@ -131,6 +131,8 @@ export function createPdfReader(container: HTMLDivElement, events: PdfReaderEven
         wasmUrl: `${library}wasm/`,
         iccUrl: `${library}iccs/`,
       });
+      // The signs of notes are pictures.
+      Object.assign(viewer, { imageResourcesPath: `${library}web/images/` });
       task = opening;
       opening.onPassword = (answer: (password: string) => void, reason: number) =>
         events.askPassword(reason === WRONG_PASSWORD, answer);

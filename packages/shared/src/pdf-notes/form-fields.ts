@@ -14,13 +14,9 @@ export interface FormField {
   options?: { exportValue: string; displayValue: string }[];
 }
 
-/** What was filled in lies apart from a page's text: a line for each field that has a value. */
-export function formValues(fields: readonly FormField[]): string[] {
-  const lines = fields.flatMap((field) => {
-    const value = field.hidden || field.password ? "" : shownValue(field);
-    return value ? [`${field.alternativeText || readableName(field.fieldName ?? "")}：${value}`] : [];
-  });
-  return [...new Set(lines)];
+export function fieldValue(field: FormField): { name: string; value: string } {
+  const value = field.hidden || field.password ? "" : shownValue(field);
+  return { name: field.alternativeText || readableName(field.fieldName ?? ""), value };
 }
 
 function shownValue({ fieldValue, options, ...field }: FormField): string {
@@ -34,4 +30,10 @@ function shownValue({ fieldValue, options, ...field }: FormField): string {
 
 /** Some programs write Chinese names as "#E5#A7#93". */
 const readableName = (name: string) =>
-  name.replace(/(?:#[89A-F][\dA-F]){2,}/g, (bytes) => Buffer.from(bytes.replaceAll("#", ""), "hex").toString());
+  name.replace(/(?:#[89A-F][\dA-F]){2,}/g, (bytes) => {
+    try {
+      return decodeURIComponent(bytes.replaceAll("#", "%"));
+    } catch {
+      return bytes;
+    }
+  });
