@@ -1,4 +1,5 @@
 import type { Editor } from "@tiptap/core";
+import type { Node } from "@tiptap/pm/model";
 import { TextSelection } from "@tiptap/pm/state";
 import { expect, test } from "vitest";
 import { readDocument } from "./document/read-document";
@@ -13,6 +14,7 @@ const first = Number(process.env.MADE_UP_FROM ?? 1);
 const texts = [
   "- 甲\n  - **乙**\n\n    续\n- 丙",
   "- [ ] 买菜\n- [x] ~~旧的~~新的\n\n1. 一\n2. 二",
+  "3. 甲\n7. **乙**\n\n   续\n12. 丙\n13. 丁",
   "甲\n乙\n\n```js\na\n\n  b\n```\n\n> 引\n>\n> - 列",
   "| 名 | 值 |\n| - | - |\n| a | `b` |\n\n---\n\n# 题",
 ];
@@ -50,6 +52,17 @@ const edits: ((editor: Editor) => unknown)[] = [
   ({ commands }) => commands.deleteRow(),
   ({ commands }) => commands.undo(),
 ];
+
+/** As people see them in front of the items of lists. */
+function numbersIn(doc: Node): number[] {
+  const numbers: number[] = [];
+  doc.descendants((list) => {
+    if (list.type.name !== "orderedList") return;
+    let number = (list.attrs.start as number) - 1;
+    for (const { attrs } of list.children) numbers.push((number = (attrs.value as number | null) ?? number + 1));
+  });
+  return numbers;
+}
 
 function randomFrom(seed: number): (below: number) => number {
   let state = seed * 7_919 + 1;
@@ -91,11 +104,10 @@ test("whatever is done to a text, it reads as it looked", () => {
       edits[edit]!(editor);
       done.push(`${from}-${end}: ${edit}`, told);
       const read = readDocument(told, editor.schema).blocks;
-      const isSame = haveSameForm(
-        editor.state.doc,
-        editor.schema.node("doc", null, [editor.schema.node("paragraph"), ...read]),
-      );
-      expect(isSame, `${seed}: ${JSON.stringify(done.slice(-5))}`).toBe(true);
+      const again = editor.schema.node("doc", null, [editor.schema.node("paragraph"), ...read]);
+      const message = `${seed}: ${JSON.stringify(done.slice(-5))}`;
+      expect(haveSameForm(editor.state.doc, again), message).toBe(true);
+      expect(numbersIn(again), message).toEqual(numbersIn(editor.state.doc));
     }
     editor.destroy();
   }

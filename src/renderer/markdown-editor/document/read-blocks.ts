@@ -117,9 +117,10 @@ export function createReader(text: string, schema: Schema, all: readonly RootCon
     const item = (child: Nodes) => {
       const { own, inner } = lines.ofItem(child as ListItem, around);
       partBox(child as ListItem, inner, isTasks);
-      const { checked, position } = child as ListItem;
-      const [name, attributes] = isTasks ? ["taskItem", { checked }] : ["listItem", null];
-      return holder(name as string, attributes as null, child as ListItem, own, inner, position!.start.offset);
+      const { checked, position, data } = child as ListItem;
+      const value = Number(data?.hProperties?.value) || null;
+      const [name, attributes] = isTasks ? (["taskItem", { checked }] as const) : (["listItem", { value }] as const);
+      return holder(name, attributes, child as ListItem, own, inner, position!.start.offset);
     };
     const name = isTasks ? "taskList" : node.ordered ? "orderedList" : "bulletList";
     return holder(name, node.ordered ? { start: node.start ?? 1 } : null, node, around, around, undefined, item);

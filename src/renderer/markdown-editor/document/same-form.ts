@@ -52,4 +52,5 @@ const seen = (form: string) =>
     .replace(/ ?↵ ?/g, "↵")
     .replace(/^[ ↵]+|[ ↵]+$/g, "");
 
-const headOf = ({ type, attrs }: Node) => `${type.name}${JSON.stringify(attrs)}`;
+/** An item that is read alone does not tell its number. */
+const headOf = ({ type, attrs }: Node) => type.name + (type.name === "listItem" ? "" : JSON.stringify(attrs));

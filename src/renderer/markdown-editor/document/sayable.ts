@@ -16,6 +16,7 @@ export const sayable = Extension.create({
           const { tableRole } = node.type.spec as { tableRole?: string };
           if (tableRole === "table") putHeadFirst(tr, node, at);
           else if (tableRole?.endsWith("cell")) joinLines(tr, node, at);
+          else if (node.type.name === "orderedList") beginWithFirst(tr, node, at);
           else if (node.isTextblock && !node.type.spec.code) breakLines(tr, node, at);
         });
         return tr.docChanged ? tr : null;
@@ -33,6 +34,14 @@ function putHeadFirst(change: Transaction, table: Node, start: number): void {
       if (cell.type !== type) change.setNodeMarkup(change.mapping.map(start + rowStart + cellStart + 2), type);
     });
   });
+}
+
+/** A list has the number of its first item, also when that was another one before. */
+function beginWithFirst(change: Transaction, list: Node, start: number): void {
+  const { value } = list.firstChild!.attrs;
+  if (!value) return;
+  const at = change.mapping.map(start);
+  change.setNodeAttribute(at, "start", value).setNodeAttribute(at + 1, "value", null);
 }
 
 /** Code that has become a part of a paragraph brings its lines along. */

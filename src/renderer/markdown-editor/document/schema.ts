@@ -134,7 +134,17 @@ export const documentExtensions = [
     },
   }),
   writingHabits,
-  ListItem.extend({ content: "block+" }),
+  ListItem.extend({
+    content: "block+",
+    // Where it does not go on from the item before: "3.", "7.", "12."
+    addAttributes: () => ({
+      value: {
+        default: null,
+        keepOnSplit: false,
+        parseHTML: (item) => (item.parentElement?.tagName === "OL" && (item as HTMLLIElement).value) || null,
+      },
+    }),
+  }),
   TaskList,
   // Behind a box stands what would be a paragraph without it.
   TaskItem.extend({ content: "(paragraph | markdownImage | markdownVideo | verbatimBlock) block*" }).configure({

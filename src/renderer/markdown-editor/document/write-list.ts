@@ -33,11 +33,13 @@ function signsOf(list: Node, before: Node | undefined, samples: readonly string[
   const usual = (isOrdered ? /[.)]$/ : /^[-*+]/).exec(first)?.[0] ?? (isOrdered ? "." : "-");
   const all = isOrdered ? [usual, ".", ")"] : [usual, "-", "*", "+"];
   const own = all.find((sign) => !taken.includes(sign)) ?? all.find((sign) => sign !== taken[0])!;
-  const isCounted = samples.length < 2 || first !== second;
-  return list.children.map((_, place) => {
+  const isCounted = samples.length < 2 || first !== second || list.children.some(({ attrs }) => attrs.value);
+  let number = list.attrs.start as number;
+  return list.children.map(({ attrs }, place) => {
     const sign = known[place];
-    if (sign?.endsWith(own)) return sign;
-    return isOrdered ? `${(list.attrs.start as number) + (isCounted ? place : 0)}${own}` : own;
+    if (place > 0 && isCounted) number = (attrs.value as number | null) ?? number + 1;
+    if (sign?.endsWith(own) && (!isOrdered || parseInt(sign, 10) === number)) return sign;
+    return isOrdered ? `${number}${own}` : own;
   });
 }
 
