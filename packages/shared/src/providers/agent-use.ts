@@ -10,7 +10,7 @@ interface AgentFields {
   agentRuntimes?: readonly AgentRuntime[] | undefined;
 }
 
-type AgentChannel = AgentFields & Pick<Channel, "id" | "enabled">;
+type AgentChannel = AgentFields & Pick<Channel, "id" | "enabled"> & { models: readonly { enabled: boolean }[] };
 
 /** With some providers agents are an experiment, which the user switches on. */
 export function experimentOf({ provider, agentExperimentalEnabled }: AgentFields): "on" | "off" | undefined {
@@ -43,7 +43,9 @@ export function nextChannelForAgents<Own extends AgentChannel>(
   channels: readonly Own[],
   chosenChannelIds: readonly string[],
 ): Own | undefined {
-  const usable = channels.filter(isChannelAgentUsable);
+  const usable = channels.filter(
+    (channel) => isChannelAgentUsable(channel) && channel.models.some(({ enabled }) => enabled),
+  );
   return (
     usable.find(({ id }) => chosenChannelIds.includes(id)) ??
     usable.find((channel) => servedRuntimes(channel).some((runtime) => isOpenTo(runtime, channel, chosenChannelIds)))
