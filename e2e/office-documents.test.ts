@@ -94,6 +94,12 @@ test("what is proposed and remarked in a contract is seen beside what is agreed"
   const before = await scale.textContent();
   await page.getByRole("button", { name: "适合宽度" }).click();
   expect(await scale.textContent()).toBe(before);
+
+  // A copy has what would hold, and nothing that is crossed out.
+  await page.getByText("附件").first().click();
+  await page.keyboard.press("ControlOrMeta+A");
+  await page.keyboard.press("ControlOrMeta+C");
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe("六十日内付款\n附件");
 });
 
 test("a search asks the words and not how they are written, and all that is copied is the document", async ({

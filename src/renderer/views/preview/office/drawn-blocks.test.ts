@@ -12,7 +12,7 @@ const cell = (row: number, column: number, text: string) =>
   run(`格 ${row} ${column}`, row, column * 5, text, { cell: { row: String(row), column } });
 
 test("a paragraph is one text over lines, bold letters and pages, and each header stays apart", () => {
-  const header = run("页眉", 0, 0, "合同", { isMargin: true });
+  const header = run("页眉", 0, 0, "合同", { isAside: true });
   const first = [
     header,
     run("一", 1, 0, "甲方应当在十日内支付"),

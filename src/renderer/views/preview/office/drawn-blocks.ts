@@ -6,8 +6,8 @@ export interface DrawnRun {
   /** The paragraph, or the shape, to which it belongs. */
   readonly block: string;
   readonly cell?: TableCell | undefined;
-  /** Headers and footers stand on each page, and are no part of what goes on from one to the next. */
-  readonly isMargin?: boolean;
+  /** Headers, footers and what is crossed out are found, and are no part of the text that goes on from page to page. */
+  readonly isAside?: boolean;
   /** Where it stands on its page. Undefined where lines go from top to bottom. */
   readonly place?: RunPlace | undefined;
 }
@@ -38,7 +38,7 @@ export interface DrawnBlock {
   readonly text: string;
   readonly pieces: readonly Piece[];
   readonly cell?: TableCell | undefined;
-  readonly isMargin?: boolean | undefined;
+  readonly isAside?: boolean | undefined;
 }
 
 /** Null stands for what was drawn and never written. A paragraph that goes on on the next page is one block. */
@@ -54,10 +54,10 @@ export function blocksOf(pages: readonly (readonly (DrawnRun | null)[])[]): Draw
       const before = blocks[place];
       // The heading of a long table stands on each of its pages.
       const isRepeated = before?.text === block.text;
-      if (before && !block.isMargin && !isRepeated) {
+      if (before && !block.isAside && !isRepeated) {
         blocks[place] = joined(before, block);
         its.set(key, place);
-      } else its.set(key, blocks.push({ ...block, isMargin: block.isMargin || isRepeated }) - 1);
+      } else its.set(key, blocks.push({ ...block, isAside: block.isAside || isRepeated }) - 1);
     }
     placeOf = its;
   }
@@ -65,7 +65,7 @@ export function blocksOf(pages: readonly (readonly (DrawnRun | null)[])[]): Draw
 }
 
 function blockOf(runs: readonly (DrawnRun & { index: number })[], page: number): DrawnBlock {
-  const { cell, isMargin } = runs[0]!;
+  const { cell, isAside } = runs[0]!;
   const gaps = gapsIn(runs);
   const pieces: Piece[] = [];
   let text = "";
@@ -74,7 +74,7 @@ function blockOf(runs: readonly (DrawnRun & { index: number })[], page: number):
     pieces.push({ page, run: index, start: text.length, length: its.length });
     text += its;
   }
-  return { text, pieces, cell, isMargin };
+  return { text, pieces, cell, isAside };
 }
 
 const joined = (before: DrawnBlock, block: DrawnBlock): DrawnBlock => ({
@@ -131,8 +131,8 @@ export const runsAt = ({ pieces }: DrawnBlock, from: number, to: number) =>
 export function writtenText(blocks: readonly DrawnBlock[]): string {
   let text = "";
   let before: TableCell | undefined;
-  for (const { text: its, cell, isMargin } of blocks) {
-    if (isMargin) continue;
+  for (const { text: its, cell, isAside } of blocks) {
+    if (isAside) continue;
     if (cell && cell.row === before?.row) {
       text += cell.column > before.column ? "\t".repeat(cell.column - before.column) : " ";
     } else text += (text && "\n") + "\t".repeat(cell?.column ?? 0);

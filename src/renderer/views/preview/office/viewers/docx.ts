@@ -1,4 +1,4 @@
-import { DocxDocument, DocxScrollViewer, type DocxTextRunInfo } from "@silurus/ooxml/docx";
+import { DocxDocument, DocxScrollViewer, resolveRevisionAnchorRuns, type DocxTextRunInfo } from "@silurus/ooxml/docx";
 import { finderIn } from "../../find/view-text";
 import type { DrawnRun } from "../drawn-blocks";
 import { createDrawnText } from "../drawn-text";
@@ -48,7 +48,14 @@ export const openDocx: OpenViewer = async (container, given, { onScaleChange, on
     },
     async runsOf(page) {
       const width = pixels(document.pageSize(page).widthPt);
-      return (await document.collectPageRuns(page, { width, showTrackedChanges: true })).map(drawnRun);
+      const runs = await document.collectPageRuns(page, { width, showTrackedChanges: true });
+      const crossedOut = new Set(
+        document
+          .revisionAnchorRanges()
+          .filter(({ revisionIndex }) => leaves.has(document.revisions[revisionIndex]?.kind ?? ""))
+          .flatMap((range) => resolveRevisionAnchorRuns(range, runs)),
+      );
+      return runs.map((run) => drawnRun(run, crossedOut.has(run)));
     },
     show: (page) => viewer.scrollToPage(page),
     inSight: () => viewer.topVisiblePage,
@@ -91,17 +98,20 @@ export const openDocx: OpenViewer = async (container, given, { onScaleChange, on
   };
 };
 
+/** Kinds of changes that take their text away. */
+const leaves: ReadonlySet<string> = new Set(["deletion", "moveFrom"]);
+
 /** Without the hyphen that only stands where a line has ended. */
-function drawnRun(run: DocxTextRunInfo): DrawnRun | null {
+function drawnRun(run: DocxTextRunInfo, isCrossedOut: boolean): DrawnRun | null {
   const { text, source, optionalHyphenGlyph, transform, x: left, y: top, w: width, fontSize: letter } = run;
   if (optionalHyphenGlyph) return null;
   const { story = "", storyInstance = "", path = [] } = source ?? {};
   const [table, row, column] = path;
   return {
     text,
-    block: [story, storyInstance, ...path].join(" "),
+    block: [story, storyInstance, ...path, isCrossedOut].join(" "),
     cell: path.length > 3 ? { row: `${story} ${storyInstance} ${table} ${row}`, column: column! } : undefined,
-    isMargin: story === "header" || story === "footer",
+    isAside: isCrossedOut || story === "header" || story === "footer",
     place: transform ? undefined : { left, top, width, letter },
   };
 }
