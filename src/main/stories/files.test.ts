@@ -438,7 +438,7 @@ test("who attaches a folder above Riziro's own gets at the work in it, and at no
 });
 
 test("Chinese text is compared in its own encoding, and Chinese folders are within reach", async () => {
-  const { page, project, changes, fileOf, access } = await openProject((root) => {
+  const { host, page, project, changes, fileOf, access } = await openProject((root) => {
     mkdirSync(root, { recursive: true });
     for (const name of ["a.txt", "b.txt"]) writeFileSync(join(root, name), iconv.encode("改动以前的说明", "gbk"));
     commitFiles(root, {});
@@ -468,6 +468,9 @@ test("Chinese text is compared in its own encoding, and Chinese folders are with
   const download = join(home, "下载/表.csv");
   writeFiles(home, { "下载/表.csv": "甲,乙\n" });
   expect(await page.call("file:describe-path", download, access)).toMatchObject({ isOutside: true });
+  // Where a backup was put, say.
+  await page.call("shell:show-item-in-folder", download);
+  expect(host.desktop.system.opened.at(-1)).toEqual({ by: "showInFolder", target: download });
   writeFiles(home, { ".config/user-dirs.dirs": 'XDG_DOWNLOAD_DIR="$HOME/下载"\n' });
   expect(await page.call("file:describe-path", download, access)).not.toHaveProperty("isOutside");
 });

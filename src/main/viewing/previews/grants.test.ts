@@ -45,8 +45,8 @@ async function fetched(host: string, path: string, range?: string, query = ""): 
   return [status, headers?.["content-range"], content].filter(Boolean).join(" ");
 }
 
-const siteOf = async (page: string) => {
-  const { url, edition } = await grants.grantSite(page);
+const siteOf = async (page: string, options?: { isGuest: boolean }) => {
+  const { url, edition } = await grants.grantSite(page, options);
   const { hostname, pathname } = new URL(url);
   return { host: hostname.replace(".localhost", ""), pathname, edition };
 };
@@ -65,6 +65,13 @@ test("a page gets its neighbours, and the pictures and styles of the work around
   }
   for (const missing of ["none.png", "docs"]) expect(await fetched(host, missing)).toBe("404 Not Found");
   expect(await fetched(crypto.randomUUID(), "")).toBe("404 Not Found");
+});
+
+test("a page from a folder in which nobody works reads nothing beside itself", async () => {
+  for (const name of ["letter.html", "letter.css", "diary.txt"]) writeFileSync(join(folder, name), name);
+  const { host } = await siteOf(join(folder, "letter.html"), { isGuest: true });
+  for (const part of ["letter.html", "letter.css"]) expect(await fetched(host, part)).toBe(`200 ${part}`);
+  expect(await fetched(host, "diary.txt")).toBe("403 Forbidden");
 });
 
 test("a page that may reach the web opens again when the folder around it has become a project", async () => {

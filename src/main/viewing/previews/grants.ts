@@ -138,11 +138,12 @@ export function createFileGrants(ports: FileGrantPorts) {
 
     /**
      * The address of a page that can load its neighbours, and from the work around it the pictures, fonts, styles and
-     * scripts. Its edition is another number whenever something that was loaded is no longer as it was.
+     * scripts. Its edition is another number whenever something that was loaded is no longer as it was. `isGuest`: it
+     * lies where nobody works, perhaps among all that the person has, and reads none of its neighbours either.
      */
-    async grantSite(path: string): Promise<{ url: string; edition: number }> {
+    async grantSite(path: string, { isGuest = false } = {}): Promise<{ url: string; edition: number }> {
       const real = await realPathOf(path);
-      const home = dirname(real);
+      const home = isGuest ? real : dirname(real);
       const { id, root } = await grant(await workFolderOf(real), true, { home });
       const granted = grants.get(id)!;
       if ([...granted.loaded].some(([part, stamp]) => fileStamp(part) !== stamp)) {

@@ -22,7 +22,7 @@ export function registerPreviewHandlers(messages: PageMessages, { files }: Previ
     const real = await located("file:resolve-html-preview-path", path, access);
     if (!real) return null;
     try {
-      return await grants.grantSite(real);
+      return await grants.grantSite(real, { isGuest: !(await files.pathInReach(real, access)) });
     } catch (error) {
       console.warn("[IPC] file:resolve-html-preview-path 无法注册预览目录，跳过:", real, error);
       return null;

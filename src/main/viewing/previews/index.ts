@@ -12,7 +12,7 @@ import { registerPreviewWindows, type PreviewWindowsPorts } from "./windows";
 
 export interface PreviewsPorts extends PreviewWindowsPorts {
   desktop: Pick<DesktopRuntime, "schemes">;
-  files: Pick<Files, "locate" | "safetyCheck" | "workFolderOf">;
+  files: Pick<Files, "locate" | "pathInReach" | "safetyCheck" | "workFolderOf">;
   documents: Pick<DocumentReader, "preview">;
   /** The built `src/model-viewer`. */
   modelViewer: string;

@@ -1,13 +1,14 @@
 import type { TerminalState } from "@riziro/shared/messages";
 import { desktopAPI } from "../../lib/desktop-api";
 import type { Store } from "../core-target/core-target-atoms";
+import { sessionRestoreStatusAtom } from "../sessions/session-atoms";
 import { openTab } from "../tabs/open-tab";
 import { tabsAtom } from "../tabs/tab-atoms";
 import type { TabRecord } from "../tabs/tab-record";
 import { openWindowsAtom } from "../window/window-atoms";
 import { newTerminalTitle } from "./terminal-title";
 
-/** By then the tabs of the last time are back, and the other window has let go of a session that came from there. */
+/** So long after the tabs of the last time are back: the other window lets go of a session that came from there. */
 const longestSearchMs = 10_000;
 
 /**
@@ -45,8 +46,17 @@ export function findTerminals(store: Store): () => void {
     clearTimeout(timer);
     releases.forEach((release) => release());
   }
-  const releases = [store.sub(tabsAtom, reconcile), store.sub(openWindowsAtom, ask)];
-  const timer = setTimeout(end, longestSearchMs);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  /** A Core can be away for long. */
+  function countDown(): void {
+    if (store.get(sessionRestoreStatusAtom) === "ready") timer ??= setTimeout(end, longestSearchMs);
+  }
+  const releases = [
+    store.sub(tabsAtom, reconcile),
+    store.sub(openWindowsAtom, ask),
+    store.sub(sessionRestoreStatusAtom, countDown),
+  ];
+  countDown();
   ask();
   return end;
 }
