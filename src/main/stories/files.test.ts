@@ -468,6 +468,9 @@ test("Chinese text is compared in its own encoding, and Chinese folders are with
   const download = join(home, "下载/表.csv");
   writeFiles(home, { "下载/表.csv": "甲,乙\n" });
   expect(await page.call("file:describe-path", download, access)).toMatchObject({ isOutside: true });
+  const notices = page.received("agent:workspace-files-changed").length;
+  writeFiles(home, { "下载/表.csv": "甲,乙,丙\n" });
+  await until(() => page.received("agent:workspace-files-changed").length > notices);
   // Where a backup was put, say.
   await page.call("shell:show-item-in-folder", download);
   expect(host.desktop.system.opened.at(-1)).toEqual({ by: "showInFolder", target: download });

@@ -28,7 +28,14 @@ export function registerFileHandlers(messages: PageMessages, ports: FilesPorts, 
   registerAttachedPaths(messages, ports, { reach, configs, changed: watchers.attachedChanged });
   registerOperations(messages, ports, { reach, follow, changed });
   registerOpening(messages, ports, reach, find);
-  registerTextFiles(messages, { reach, find, findMoved, follow, saved: tellPersonWrites });
+  registerTextFiles(messages, {
+    reach,
+    find,
+    findMoved,
+    follow,
+    followFile: watchers.followFile,
+    saved: tellPersonWrites,
+  });
   registerCandidateSearch(messages, reach);
   messages.handle("agent:search-workspace-files", (_, ...request) => workspaceFiles.search(...request));
 }

@@ -19,11 +19,12 @@ interface TextFileParts {
   /** Also finds a file that has been moved. */
   findMoved: PathFinder;
   follow(access: unknown, ...folders: string[]): Promise<void>;
+  followFile(path: string): void;
   saved(path: string): void;
 }
 
 export function registerTextFiles(messages: PageMessages, parts: TextFileParts): void {
-  const { reach, find, findMoved, follow, saved } = parts;
+  const { reach, find, findMoved, follow, followFile, saved } = parts;
   async function warned(message: string, path: string | undefined, real: Promise<string | undefined>) {
     if (!(await real)) console.warn(`[IPC] ${message} 拒绝越界路径:`, path);
     return real;
@@ -44,17 +45,20 @@ export function registerTextFiles(messages: PageMessages, parts: TextFileParts):
       if (path) await follow(access);
       return { kind: "missing" as const };
     }
-    if (await reach.shownPath(path)) {
+    const real = await reach.shownPath(path);
+    if (real) {
       if (found.isDirectory()) return { kind: "directory" as const, path };
+      const isOutside = !(await reach.pathInReach(path, access));
       // Whoever shows it wants to hear when it changes.
-      await follow(access, dirname(path));
+      if (isOutside) followFile(real);
+      else await follow(access, dirname(path));
       return {
         kind: "file" as const,
         path,
         revision: fileStamp(path) ?? "",
         size: found.size,
         ...(path !== (await find(given, access)) && { isMoved: true as const }),
-        ...(!(await reach.pathInReach(path, access)) && { isOutside: true as const }),
+        ...(isOutside && { isOutside }),
       };
     }
     console.warn("[IPC] file:describe-path 拒绝越界路径:", path);

@@ -18,6 +18,7 @@ const LONGEST_WAIT_MS = 1000;
 const HEAL_AFTER_MS = 5000;
 const FOLLOWED_FOLDERS = 16;
 const FOLLOWED_REPOSITORIES = 64;
+const FOLLOWED_FILES = 16;
 
 function debounced(work: () => void) {
   let timer: NodeJS.Timeout | undefined;
@@ -46,6 +47,8 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
   const followed = new Map<string, ChangeRules>();
   /** The repositories that pages have looked at, by the folders of their own data. */
   const repositories = new Map<string, ChangeRules>();
+  /** Files that pages have looked at where nobody works, with the ends of their watches. */
+  const files = new Map<string, () => void>();
   let state: "waiting" | "started" | "stopped" = "waiting";
   /** Whose watches have ended by themselves: a disk may be away for a moment or a day. */
   const lost = new Set<string>();
@@ -173,6 +176,23 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
       const rulesOf = (folder: string) => (holdsSessionState(folder) ? sessionRules : workRules);
       followLatest(followed, new Map(folders.map((folder) => [folder, rulesOf(folder)])), FOLLOWED_FOLDERS);
     },
+    /** A page shows this file from elsewhere. Around it may lie all that the person has, which is not watched for it. */
+    followFile(path: string): void {
+      if (state === "stopped" || files.has(path)) return;
+      const failed = (error: unknown) => {
+        files.delete(path);
+        console.warn("[文件监听] 不再监听:", path, error);
+      };
+      try {
+        files.set(path, watchFile(path, { changed: notices.files.request, failed }));
+      } catch (error) {
+        failed(error);
+      }
+      for (const [earlier, end] of [...files].slice(0, -FOLLOWED_FILES)) {
+        end();
+        files.delete(earlier);
+      }
+    },
     /** A page shows what has changed since the last commit in this real folder. */
     followRepository(workTree: string): void {
       const folder = gitFolderOf(join(workTree, ".git"));
@@ -196,6 +216,7 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
     stop(): void {
       state = "stopped";
       endIndexWatch?.();
+      for (const end of files.values()) end();
       clearTimeout(healing);
       synchronize();
       for (const notice of Object.values(notices)) notice.cancel();
