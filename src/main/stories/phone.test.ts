@@ -1,5 +1,5 @@
 /** The person scans a code, and drives the agents of their desktop from their phone: on both runtimes, over a real line. */
-import { existsSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { PermissionRequest } from "@riziro/shared/messages";
 import type { AgentRuntime } from "@riziro/shared/sessions";
@@ -73,6 +73,21 @@ test.each<AgentRuntime>(["pi", "claude"])("a phone follows and drives a run on %
   expect(said).toHaveLength(1);
 
   await expect(connect(pairing, atHome(code))).rejects.toThrow("4001 authentication failed");
+});
+
+test("a phone reads the files of a session, and none that lie elsewhere on the computer", async () => {
+  await turnOn();
+  const code = await showCode();
+  phone = await connect(await pair(code), atHome(code));
+  const { sessionId, cwd } = host;
+  const elsewhere = join(process.env.HOME!, "私事");
+  for (const folder of [cwd, elsewhere]) {
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, "a.txt"), "好");
+  }
+  const read = (path: string) => phone!.command("resolve_and_read_file", { sessionId, path });
+  expect(await read("a.txt")).toMatchObject({ content: "好" });
+  await expect(read(join(elsewhere, "a.txt"))).rejects.toThrow("不允许访问");
 });
 
 test.each<AgentRuntime>(["pi", "claude"])("a phone answers a question and a plan on %s", async (runtime) => {

@@ -38,7 +38,7 @@ export interface PhonePorts {
   runs: Pick<SharedRuns, "deliver" | "follow" | "isRunning">;
   person: SharedPerson;
   goals: SharedGoals;
-  files: Pick<Files, "locate">;
+  files: Pick<Files, "locate" | "pathInReach">;
   chat: Pick<Chat, "followReplies">;
   listChannels(): readonly PhoneChannel[];
   tellPerson(title: string, body: string): void;

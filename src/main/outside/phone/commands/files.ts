@@ -1,4 +1,4 @@
-/** The files of a session, for its phone. Where they may lie is decided for all who show files. */
+/** The files of a session, for its phone: those among which the session works, and not all that this computer shows. */
 import { readFile, stat } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import { encodingOfText } from "@riziro/shared/text-encoding";
@@ -23,12 +23,13 @@ const mediaTypes: Readonly<Record<string, string>> = {
   ".json": "application/json",
 };
 
-async function read(files: Pick<Files, "locate">, sessionId: string, given: string) {
-  const path = await files.locate(given, { sessionId });
-  const found = path && (await stat(path));
-  if (!found || !found.isFile()) throw new Error("文件不存在或不允许访问");
-  if (found.size > MOST_BYTES) throw new Error("文件过大，请在电脑上查看");
-  return { path, name: basename(path), size: found.size, bytes: await readFile(path) };
+async function read(files: Pick<Files, "locate" | "pathInReach">, sessionId: string, given: string) {
+  const found = await files.locate(given, { sessionId });
+  const path = found && (await files.pathInReach(found, { sessionId }));
+  const file = path && (await stat(path));
+  if (!file || !file.isFile()) throw new Error("文件不存在或不允许访问");
+  if (file.size > MOST_BYTES) throw new Error("文件过大，请在电脑上查看");
+  return { path, name: basename(path), size: file.size, bytes: await readFile(path) };
 }
 
 export async function readAsText(...asked: Parameters<typeof read>) {
