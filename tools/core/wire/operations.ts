@@ -242,7 +242,7 @@ export const operations = {
     agent:get-turn-suggestion sessionId
     agent:clear-turn-suggestion sessionId
     agent:get-file-changes sessionId
-    agent:get-earlier-file wanted
+    agent:get-earlier-file request
     agent:rewind-prepare input
     agent:rewind-refine input
     agent:rewind-execute input
