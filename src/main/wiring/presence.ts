@@ -137,7 +137,7 @@ export function wirePresence(areas: Areas, { dictation, planning, goals, shared 
     const owner = core.coreOf(sessionId);
     const goal = isHere ? await goalOf(sessionId) : await owner.ask("agent:goal-get", sessionId);
     const all = isHere ? sessions.listSessions(true) : await owner.ask("agent:list-sessions", true);
-    const children = all.filter(({ sourceSessionId }) => sourceSessionId === sessionId);
+    const children = all.filter((each) => (each.sourceSessionId ?? each.parentSessionId) === sessionId);
     const notice = noticeOfEnd({ end, session, goal, children });
     if (notice) await shell.tellPerson({ title: notice.title, body: notice.body, open });
   }
