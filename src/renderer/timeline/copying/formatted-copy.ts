@@ -12,11 +12,15 @@ export function fillClipboard(clipboard: DataTransfer, text: string, html: strin
 }
 
 /** Writers get the form, and who only takes text gets the text. Must follow a click or a key. */
-export function copyFormatted(text: string, html: string): void {
+export const copyFormatted = (text: string, html: string): void =>
+  copyBy((clipboard) => fillClipboard(clipboard, text, html));
+
+/** The way that is open to pages in a tab of the browser, too. Must follow a click or a key. */
+export function copyBy(fill: (clipboard: DataTransfer) => void): void {
   const take = (event: ClipboardEvent) => {
     event.preventDefault();
     event.stopImmediatePropagation();
-    fillClipboard(event.clipboardData!, text, html);
+    fill(event.clipboardData!);
   };
   document.addEventListener("copy", take, { capture: true, once: true });
   const isCopied = document.execCommand("copy");

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent } from "react";
 import { isMac } from "../../../lib/platform";
 import { toast } from "../../../lib/toast";
 import { isEditable, isInOverlay } from "../../../state/keys";
+import { copyBy } from "../../../timeline/copying/formatted-copy";
 import type { PreviewFinder } from "../preview-view";
 
 const isSelectAll = ({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent) =>
@@ -18,6 +19,8 @@ export function useSelectAll(content: HTMLElement | null, finder: PreviewFinder 
     event.preventDefault();
     if (finder?.selectAll) finder.selectAll();
     else getSelection()?.selectAllChildren(content);
+    // A tab of the browser may only fill the clipboard with the key that copies, and until then all should be read.
+    Promise.resolve(finder?.whole?.()).catch(() => {});
   });
   const copy = useEffectEvent((event: ClipboardEvent) => {
     const selection = getSelection();
@@ -34,17 +37,23 @@ export function useSelectAll(content: HTMLElement | null, finder: PreviewFinder 
   useEffect(() => {
     const end = new AbortController();
     window.addEventListener("keydown", (event) => selectAll(event), { signal: end.signal });
-    // Before views in which something else than all is selected.
-    window.addEventListener("copy", (event) => copy(event), { signal: end.signal, capture: true });
+    // Before the view, which only knows what it has drawn.
+    content?.addEventListener("copy", (event) => copy(event), { signal: end.signal, capture: true });
     return () => end.abort();
-  }, []);
+  }, [content]);
 }
 
 /** Into the clipboard once it has been read. Where nothing stands, nothing takes the place of what was copied before. */
 export async function copyLater(reading: Promise<string>): Promise<void> {
   async function copy(): Promise<void> {
     const text = await reading;
-    if (text) await navigator.clipboard.writeText(text);
+    if (!text) return;
+    try {
+      copyBy((clipboard) => clipboard.setData("text/plain", text));
+    } catch {
+      // The key was pressed too long ago.
+      await navigator.clipboard.writeText(text);
+    }
   }
   const copied = copy();
   const notice = setTimeout(() => {

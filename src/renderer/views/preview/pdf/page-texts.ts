@@ -75,6 +75,16 @@ export function createPageTexts(container: HTMLElement, eventBus: EventBus, link
   };
   let isLeading = false;
 
+  let written: string | undefined;
+  async function readWhole(): Promise<string> {
+    const document = pdf;
+    const parts = [];
+    for await (const part of text.read() ?? []) parts.push(part.trimEnd());
+    const whole = parts.join("\n");
+    if (document && document === pdf) written = whole;
+    return whole;
+  }
+
   const text: ViewText = {
     read() {
       const document = pdf;
@@ -94,11 +104,7 @@ export function createPageTexts(container: HTMLElement, eventBus: EventBus, link
         }
       })();
     },
-    async whole() {
-      const parts = [];
-      for await (const part of text.read() ?? []) parts.push(part.trimEnd());
-      return parts.join("\n");
-    },
+    whole: () => written ?? readWhole(),
     mark(places, active, isLed) {
       marks.pageMatches = pages.map(() => []);
       marks.pageMatchesLength = pages.map(() => []);
@@ -143,6 +149,7 @@ export function createPageTexts(container: HTMLElement, eventBus: EventBus, link
       pdf = next;
       pages = [];
       annotations = undefined;
+      written = undefined;
       known.length = 0;
       for (const changed of watchers) changed();
     },
