@@ -2,6 +2,10 @@ export const escaped = (text: string): string => text.replace(/[&<>"']/g, (sign)
 
 export const block = (name: string, content: string): string => `<div class="${name}">${content}</div>`;
 
+/** Charts and other objects are often drawings of Windows' or LibreOffice's own, which no browser knows. */
+const NOT_SHOWN = "这里的图表或图形不能预览";
+export const notShown = { text: `（${NOT_SHOWN}）`, html: `<span class="not-shown">${NOT_SHOWN}</span>` };
+
 /** A page of a document, and how wide it is at its own size: in pixels, as in style sheets. */
 export const paper = (width: number, content: string): string =>
   `<div class="paper" style="--page-width:${Math.round(width)}px">${content}</div>`;

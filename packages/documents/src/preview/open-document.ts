@@ -1,6 +1,6 @@
 /** Texts and presentations of the OpenDocument family, packed or as one XML file. */
 import { deckMarkup, type SlideBox } from "./deck-markup";
-import { escaped, pictureAddress } from "./markup";
+import { escaped, notShown, pictureAddress } from "./markup";
 import { mathMarkup } from "./math-markup";
 import type { Attributes, XmlVisitor } from "../office/archive";
 import { holdsWords } from "../office/open-document-words";
@@ -66,7 +66,7 @@ export function openDocumentMarkup({ walk, walkObject, picture }: OpenDocumentSo
   const numbered = new Set<string>();
   const sizes = new Map<string | undefined, { width: number; height: number }>();
   const sizeOfMaster = new Map<string | undefined, string | undefined>();
-  let size = { width: 0, height: 0 };
+  let size = { width: 720, height: 540 };
   let [style, list, layout] = ["", "", ""];
 
   const slides: SlideBox[][] = [];
@@ -79,11 +79,19 @@ export function openDocumentMarkup({ walk, walkObject, picture }: OpenDocumentSo
   let frameWidth = 0;
   /** A formula is drawn, so the picture of it is not. */
   let hasFormula = false;
+  /** A frame may hold one picture in several formats. */
+  let [hasPicture, lacksPicture] = [false, false];
   const math = mathMarkup((markup) => {
     hasFormula = true;
     html += markup;
   });
 
+  function drawn(bytes: Uint8Array): string {
+    const markup = imageMarkup(bytes, frameWidth);
+    if (markup) hasPicture = true;
+    else lacksPicture = true;
+    return markup;
+  }
   function cssOf(name = "", depth = 0): Record<string, string> {
     const look = looks.get(name);
     return look && depth < 9 ? { ...cssOf(look.parent, depth + 1), ...look.css } : {};
@@ -143,7 +151,7 @@ export function openDocumentMarkup({ walk, walkObject, picture }: OpenDocumentSo
       }
       case "image": {
         const bytes = hasFormula ? undefined : picture(attributes["xlink:href"] ?? "");
-        return [bytes ? imageMarkup(bytes, frameWidth) : "", ""];
+        return [bytes ? drawn(bytes) : "", ""];
       }
       case "note":
         return ["<small>［", "］</small>"];
@@ -171,14 +179,18 @@ export function openDocumentMarkup({ walk, walkObject, picture }: OpenDocumentSo
       }
       if (name === "frame" || name === "custom-shape") {
         frameWidth = points(attributes["svg:width"]);
-        hasFormula = false;
+        [hasFormula, hasPicture, lacksPicture] = [false, false, false];
         if (slides.length > 0 && !boxStart) {
           const [left, top, height] = ["svg:x", "svg:y", "svg:height"].map((side) => points(attributes[side]));
           html += `<div${styleOf(attributes, "draw:style-name", "presentation:style-name", "draw:text-style-name")}>`;
           boxStart = { at: ends.length, box: { left: left!, top: top!, width: frameWidth, height: height! } };
         }
       }
-      if (name === "object" && unseenDepth === 0) walkObject?.(attributes["xlink:href"] ?? "", math);
+      if (name === "object" && unseenDepth === 0) {
+        walkObject?.(attributes["xlink:href"] ?? "", math);
+        // A chart, unless it is a formula, or brings a picture that can be drawn.
+        lacksPicture = attributes["xlink:href"] !== undefined && !hasFormula;
+      }
       const [start, end] = opening(name, attributes);
       if (unseenDepth === 0) html += start;
       ends.push(unseenDepth === 0 ? end : "");
@@ -186,12 +198,13 @@ export function openDocumentMarkup({ walk, walkObject, picture }: OpenDocumentSo
     text(text, parent) {
       if (!isInBody || unseenDepth > 0) return;
       if (math.isOpen()) return math.text(text, parent);
-      if (parent === "binary-data") html += imageMarkup(Buffer.from(text, "base64"), frameWidth);
+      if (parent === "binary-data") html += drawn(Buffer.from(text, "base64"));
       else if (parent === "note-citation" || holdsWords(parent)) html += escaped(text.replace(/\s+/g, " "));
     },
     close(name) {
       if (!isInBody) return;
       if (math.isOpen()) return math.close(name);
+      if (name === "frame" && lacksPicture && !hasPicture && unseenDepth === 0) html += notShown.html;
       html += ends.pop() ?? "";
       if (unseen.has(name)) unseenDepth--;
       if (boxStart?.at !== ends.length) return;

@@ -169,6 +169,14 @@ test.each<[string, string | Uint8Array, string]>([
   ],
   ["letter.msg", outlookLetter(), "<td>王芳</td></tr></table><p>报价</p>"],
   ["wps.et", oldWorkbook, `<td>房租</td><td>3</td>`],
+  [
+    "chart.odt",
+    zip({
+      "content.xml": `<d><o:body><t:p><d:frame><d:object xlink:href="./Object 1"/><d:image xlink:href="./Old"/></d:frame>后</t:p></o:body></d>`,
+      "Object 1/content.xml": "<chart/>",
+    }),
+    `<p><span class="not-shown">这里的图表或图形不能预览</span>后</p>`,
+  ],
   ["slides.odp", openSlides, `<section class="slide"><div class="slide-text"><div><p>字</p></div></div></section>`],
   [
     "flat.fodt",

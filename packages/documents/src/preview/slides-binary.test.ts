@@ -38,5 +38,5 @@ function deck(): Uint8Array {
 
 test("where an old deck has a chart that nobody can draw, it says so", () => {
   expect(slidesBinaryText(deck())).toBe("季度销售\n（这里的图表或图形不能预览）");
-  expect(slidesBinaryMarkup(deck())).toMatch(/季度销售.*<div class="not-shown">这里的图表或图形不能预览<\/div>/);
+  expect(slidesBinaryMarkup(deck())).toMatch(/季度销售.*<span class="not-shown">这里的图表或图形不能预览<\/span>/);
 });

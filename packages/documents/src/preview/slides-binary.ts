@@ -1,7 +1,7 @@
 /** The older PowerPoint format (97 to 2003), which WPS writes too: records in records, and pictures in a stream beside. */
 import { CFB } from "@e965/xlsx";
 import { ClosedDocumentError } from "../office/archive";
-import { block, escaped, findPicture } from "./markup";
+import { escaped, findPicture, notShown } from "./markup";
 import { deckMarkup, type SlideBox } from "./deck-markup";
 
 interface Entry {
@@ -19,8 +19,6 @@ const [TEXT_KIND, WIDE_TEXT, NARROW_TEXT, TEXT_LOOK, TEXT_FROM_LIST] = [0x0f9f, 
 const [DRAWING, GROUP, SHAPE, GROUP_SPACE] = [0x040c, 0xf003, 0xf004, 0xf009];
 const [SHAPE_OPTIONS, SHAPE_TEXT, CHILD_PLACE, SHAPE_PLACE] = [0xf00b, 0xf00d, 0xf00f, 0xf010];
 const PICTURE_INDEX = 0x0104;
-/** Charts and other objects are drawings of Windows' own, which no browser knows. */
-const LEFT_OUT = "这里的图表或图形不能预览";
 
 interface Box {
   left: number;
@@ -186,14 +184,8 @@ function boxesOf(drawing: Buffer, texts: readonly Text[], pictures: readonly (st
     const reference = records.find(({ type }) => type === TEXT_FROM_LIST);
     const found = reference ? texts[reference.content.readUInt32LE(0)] : textsOf(records)[0];
     const isLeftOut = pictureIndex > 0 && !picture;
-    const html = picture
-      ? `<img alt="" src="${picture}">`
-      : isLeftOut
-        ? block("not-shown", LEFT_OUT)
-        : found
-          ? textMarkup(found)
-          : "";
-    const text = isLeftOut ? `（${LEFT_OUT}）` : found?.text.replace(/[\r\v]/g, "\n").trim();
+    const html = picture ? `<img alt="" src="${picture}">` : isLeftOut ? notShown.html : found ? textMarkup(found) : "";
+    const text = isLeftOut ? notShown.text : found?.text.replace(/[\r\v]/g, "\n").trim();
     if (html) boxes.push({ left, top, width: right - left, height: bottom - top, html, text, isPicture: !!picture });
   }
 
