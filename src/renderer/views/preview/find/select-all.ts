@@ -1,12 +1,11 @@
 import { useEffect, useEffectEvent } from "react";
-import { isMac } from "../../../lib/platform";
 import { toast } from "../../../lib/toast";
 import { isEditable, isInOverlay } from "../../../state/keys";
 import { copyBy } from "../../../timeline/copying/formatted-copy";
 import type { PreviewFinder } from "../preview-view";
 
 const isSelectAll = ({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent) =>
-  key.toLowerCase() === "a" && (isMac() ? metaKey && !ctrlKey : ctrlKey && !metaKey) && !shiftKey && !altKey;
+  key.toLowerCase() === "a" && ctrlKey !== metaKey && !shiftKey && !altKey;
 
 /**
  * To select all means the file that is shown, and nothing around it. Whoever copies that has all of it, though only what is
