@@ -93,6 +93,22 @@ test("lines of the log that are no messages take none off the screen", () => {
   expect(lettersOf(withNewest(held, pageOf("xyz", 0, 3))?.messages)).toBe("xyz");
 });
 
+test("messages under one id are neither doubled nor taken for each other, however often the log is read", () => {
+  const results = ["甲", "乙"].map((text): SDKMessage => {
+    return { type: "assistant", message: { content: [{ type: "text", text }] }, _createdAt: 5 };
+  });
+  const log = [said("a"), ...results, said("b"), said("c"), said("b")];
+  const pageFrom = (startIndex: number) => ({
+    messages: structuredClone(log.slice(startIndex)),
+    startIndex,
+    total: log.length,
+    endIndex: log.length - 1,
+    hasMore: startIndex > 0,
+  });
+  const held = { messages: log, startIndex: 0, total: log.length, hasMore: false };
+  for (let from = 0; from < log.length; from++) expect(withNewest(held, pageFrom(from))).toBe(held);
+});
+
 test.each<[Partial<CompletionFields>, string | undefined]>([
   [{ endReason: "completed" }, undefined],
   [{ endReason: "stopped_by_user", stoppedByUser: true }, undefined],

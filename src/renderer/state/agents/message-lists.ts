@@ -44,17 +44,31 @@ export function historyOf({ messages, startIndex, total, hasMore }: SDKMessagePa
  * it is not drawn again, and the history never reaches further back than it did.
  */
 export function withNewest(held: AgentHistory, page: SDKMessagePage): AgentHistory | null {
-  const places = new Map(held.messages.map((message, place) => [stableMessageId(message), place]));
-  const heldIndexOf = (message: SDKMessage) => places.get(stableMessageId(message));
-  const meeting = page.messages.findIndex((message) => heldIndexOf(message) !== undefined);
+  const heldIds = held.messages.map(stableMessageId);
+  const known = new Set(heldIds);
+  const meeting = page.messages.findIndex((message) => known.has(stableMessageId(message)));
   if (meeting < 0 && page.startIndex <= held.startIndex) return historyOf(page);
   if (meeting < 0 && page.startIndex !== held.total) return null;
 
-  const before = meeting < 0 ? held.messages : held.messages.slice(0, heldIndexOf(page.messages[meeting]!));
+  const place = meeting < 0 ? heldIds.length : placeOfRun(page.messages.slice(meeting).map(stableMessageId), heldIds);
+  const again = Map.groupBy(held.messages.slice(place), stableMessageId);
   const newest = page.startIndex < held.startIndex ? page.messages.slice(meeting) : page.messages;
-  const messages = [...before, ...newest.map((message) => held.messages[heldIndexOf(message) ?? -1] ?? message)];
+  const messages = [
+    ...held.messages.slice(0, place),
+    ...newest.map((message) => again.get(stableMessageId(message))?.shift() ?? message),
+  ];
   const isSame = messages.length === held.messages.length && messages.every((each, at) => each === held.messages[at]);
   return isSame && page.total === held.total ? held : { ...held, messages, total: page.total };
+}
+
+/** Where the list goes on like this. Old logs have several messages under one id, and a Core may give one twice. */
+function placeOfRun(run: readonly string[], list: readonly string[]): number {
+  const lengthAt = (place: number) => {
+    const end = run.findIndex((id, index) => id !== list[place + index]);
+    return end < 0 ? run.length : end;
+  };
+  const places = list.flatMap((id, place) => (id === run[0] ? { place, length: lengthAt(place) } : []));
+  return places.reduce((best, each) => (each.length >= best.length ? each : best)).place;
 }
 
 export function withEarlier(held: AgentHistory, { messages, startIndex, hasMore }: SDKMessagePage): AgentHistory {
