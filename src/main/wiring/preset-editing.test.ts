@@ -251,6 +251,18 @@ test("a promoted preset goes on in the same sessions, and other workspaces can t
   expect(await page.call("agent:list-global-presets")).toHaveLength(1);
   expect(sessions.getSession(session.id)!.presetReference).toMatchObject(own(used.id));
 
+  const draft = sessions.createSession({ workspaceId: session.workspaceId!, draft: true });
+  const moved = await create({ name: "搬走" });
+  await page.call("agent:rebind-session-preset-reference", draft.id, own(moved.id));
+  const update = vi.spyOn(sessions, "updateSession").mockImplementationOnce(() => {
+    throw new Error("磁盘已满");
+  });
+  const promotion = page.call("agent:promote-workspace-preset-to-global", "default", moved.id, [other.slug], false);
+  expect(await refusal(promotion)).toContain("磁盘已满");
+  update.mockRestore();
+  const left = [...(await page.call("agent:list-global-presets")), await presetOf(moved.id)];
+  expect(left.filter((one) => one?.name === "搬走")).toHaveLength(1);
+
   await page.call("agent:enable-global-preset-in-workspace", other.slug, global(promoted.id));
   const frozen = await page.call("agent:copy-preset-to-workspace", global(promoted.id), other.slug);
   expect(frozen).toMatchObject({ name: "审查 副本", sourcePresetId: promoted.id, sourcePresetScope: "user-global" });

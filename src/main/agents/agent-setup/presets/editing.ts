@@ -113,14 +113,18 @@ export function createPresetEditing({ catalog, references, bindings, enablement,
     refuseBuiltin(presetId);
     if (!slug) throw new PresetResolutionError("PRESET_WORKSPACE_REQUIRED", "删除工作区预设需要工作区");
     const preset = ownIn(slug, presetId, "预设不存在");
+    await removeIn(slug, preset);
+    bindings.letDraftsFollow({ slug, preset });
+  }
+
+  async function removeIn(slug: string, preset: AgentPreset): Promise<void> {
     const reference = presetReferenceTo(preset);
     enablement.refuseWhileUsed(reference, () => true, "预设仍被会话或自动任务引用，请先改绑");
     references.refuseWhileBase(reference);
     await workspaces.write(slug, "deletePreset", ({ presets }) => ({
       ...enablement.withoutDefault(slug, reference),
-      presets: presets.filter(({ id }) => id !== presetId),
+      presets: presets.filter(({ id }) => id !== preset.id),
     }));
-    bindings.letDraftsFollow({ slug, preset });
   }
 
   /** Another workspace's, as a preset of this one's own. */
@@ -192,18 +196,21 @@ export function createPresetEditing({ catalog, references, bindings, enablement,
       const staysUsed = ({ workspaceSlug }: PresetReferenceBlocker) => !isOffered || workspaceSlug !== slug;
       enablement.refuseWhileUsed(own, staysUsed, `「${preset.name}」仍被会话或自动任务使用。${advice}`);
     }
-    return allOrNothing(async (undo) => {
-      const promoted = createGlobal(drafts.portable(preset, slug), targetSlugs);
-      undo(() => removeGlobal(promoted.id));
+    const promoted = await allOrNothing(async (undo) => {
+      const made = createGlobal(drafts.portable(preset, slug), targetSlugs);
+      undo(() => removeGlobal(made.id));
       if (isOffered) {
         const { blockers } = references.reportOn(own);
         const ofWorkspace = blockers.filter(({ workspaceSlug }) => workspaceSlug === slug);
-        await rebinding.moveUsers(slug, ofWorkspace, presetReferenceTo(promoted), undo);
+        await rebinding.moveUsers(slug, ofWorkspace, presetReferenceTo(made), undo);
       }
-      if (!keepsCopy) await deleteIn(slug, presetId);
+      if (!keepsCopy) await removeIn(slug, preset);
       else if (!references.isWorkedWith(own)) await enablement.setOwnEnabled(slug, presetId, false);
-      return promoted;
+      return made;
     });
+    // With the workspace's own gone, a failure must not take the global one away as well.
+    if (!keepsCopy) bindings.letDraftsFollow({ slug, preset });
+    return promoted;
   }
 
   return {
