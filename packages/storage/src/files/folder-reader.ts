@@ -4,8 +4,19 @@ import { readdir } from "node:fs/promises";
 import { basename, dirname, resolve } from "node:path";
 import { errorCode } from "./error-code";
 
+const inAnyCase = (name: string) => name.toLowerCase().normalize();
 /** Under which a folder's entries are found: most desktops' disks take some different spellings for one name. */
-export const nameKey = (name: string) => (process.platform === "linux" ? name : name.toLowerCase().normalize());
+export const nameKey = (name: string) => (process.platform === "linux" ? name : inAnyCase(name));
+
+interface Listing {
+  entries: ReadonlyMap<string, Dirent>;
+  /** Linux has such disks too: sticks, and shares of other computers. */
+  inAnyCase: ReadonlySet<string>;
+}
+const listingOf = (entries: readonly Dirent[]): Listing => ({
+  entries: new Map(entries.map((entry) => [nameKey(entry.name), entry])),
+  inAnyCase: new Set(entries.map(({ name }) => inAnyCase(name))),
+});
 
 export interface FolderReader {
   /** Reads each folder once, and none that cannot be there. Rejects when it can be entered and not be read. */
@@ -14,30 +25,29 @@ export interface FolderReader {
 }
 
 export function createFolderReader(): FolderReader {
-  const known = new Map<string, Promise<ReadonlyMap<string, Dirent>>>();
+  const known = new Map<string, Promise<Listing>>();
   /** By what the nearest folder above it holds that was read. */
   async function isMissing(folder: string): Promise<boolean> {
     for (let [step, above] = [folder, dirname(folder)]; above !== step; [step, above] = [above, dirname(above)]) {
-      const entries = await known.get(above)?.catch(() => undefined);
-      if (entries) return !entries.has(nameKey(basename(step)));
+      const listing = await known.get(above)?.catch(() => undefined);
+      if (listing) return !listing.inAnyCase.has(inAnyCase(basename(step)));
     }
     return false;
   }
-  async function read(folder: string): Promise<ReadonlyMap<string, Dirent>> {
-    if (await isMissing(folder)) return new Map();
+  async function read(folder: string): Promise<Listing> {
+    if (await isMissing(folder)) return listingOf([]);
     try {
-      const entries = await readdir(folder, { withFileTypes: true });
-      return new Map(entries.map((entry) => [nameKey(entry.name), entry]));
+      return listingOf(await readdir(folder, { withFileTypes: true }));
     } catch (error) {
-      if (/^(ENOENT|ENOTDIR)$/.test(errorCode(error) ?? "")) return new Map();
+      if (/^(ENOENT|ENOTDIR)$/.test(errorCode(error) ?? "")) return listingOf([]);
       throw error;
     }
   }
-  function entriesOf(path: string): Promise<ReadonlyMap<string, Dirent>> {
+  async function entriesOf(path: string): Promise<ReadonlyMap<string, Dirent>> {
     const folder = resolve(path);
-    const entries = known.get(folder) ?? read(folder);
-    known.set(folder, entries);
-    return entries;
+    const listing = known.get(folder) ?? read(folder);
+    known.set(folder, listing);
+    return (await listing).entries;
   }
   return {
     entriesOf,

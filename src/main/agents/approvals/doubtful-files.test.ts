@@ -16,6 +16,7 @@ const projects: Record<string, { harmless: Files[]; doubtful: Files[] }> = {
     doubtful: [
       { ".npmrc": "registry=https://example.com/${HOME}/" },
       { ".npmrc": "cache=./c" },
+      { ".NPMRC": "cache=./c" },
       { ".npmrc": "fund=false\rlogs-dir=~/.bashrc.d" },
       { ".npmrc": "userconfig=./more" },
       { ".npmrc": '"https-proxy" = http://example.com' },

@@ -60,9 +60,11 @@ async function doubtfulIn(
 
 async function filesCalled(names: readonly string[], folder: string, reader: FolderReader): Promise<string[]> {
   const wanted = names.map((name) => basename(name));
+  // Whether the disk takes capitals for small letters, only the disk knows.
+  const isWanted = (name: string) => wanted.some((one) => mayStandFor(one.toLowerCase(), name.toLowerCase()));
   // What may not be listed can be opened by its name all the same.
   const found = await reader.namesIn(folder).catch(() => wanted.filter((name) => !name.includes("*")));
-  return found.filter((name) => wanted.some((one) => mayStandFor(one, name))).map((name) => join(folder, name));
+  return found.filter(isWanted).map((name) => join(folder, name));
 }
 
 const isMissing = (error: unknown) => ["ENOENT", "ENOTDIR"].includes(errorCode(error) ?? "");
