@@ -277,6 +277,9 @@ test("a promoted Skill is on where it was chosen, and nowhere else until the per
   const add = page.call("global-skill:set-enabled", slug, skillId, true);
   await expect(add).rejects.toThrow("有自己的同名 Skill「weekly」，它优先生效");
   expect((await isOnIn(slug))[0]).toBe(false);
+  // On the workspace's page the person has been asked, and wants both.
+  await page.call("agent:toggle-skill", slug, "weekly", true, skillId);
+  expect((await isOnIn(slug))[0]).toBe(true);
 });
 
 test("a global Skill that waits on another computer stays on where it was made", async () => {

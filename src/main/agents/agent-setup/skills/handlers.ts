@@ -6,7 +6,7 @@ import { createGlobalChanges } from "./global-changes";
 import { importSkillFolder } from "./folder-import";
 import type { SkillLists } from "./lists";
 import type { SkillStore } from "./store";
-import { setGlobalEnabled, toggleSkill } from "./switching";
+import { setGlobalEnabledFromOutside, toggleSkill } from "./switching";
 import { createWorkspaceChanges } from "./workspace-changes";
 
 interface SkillParts {
@@ -56,7 +56,7 @@ export function registerSkillHandlers(messages: PageMessages, parts: SkillParts)
     change(() => writeCard(store.findOwnGlobal(skillId), patch)),
   );
   messages.handle("global-skill:set-enabled", (_, workspaceSlug, skillId, enabled) =>
-    change(() => setGlobalEnabled(store, workspaceSlug, skillId, enabled === true)),
+    change(() => setGlobalEnabledFromOutside(store, workspaceSlug, skillId, enabled === true)),
   );
 
   messages.handle("global-skill:create-user", (_, slug, name, description, content, importMarkdown) =>

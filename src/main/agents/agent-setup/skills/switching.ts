@@ -16,20 +16,36 @@ export const replacedBy = (slug: string, id: string, before?: GlobalSkillOverrid
   replacementWorkspaceSkillId: id,
 });
 
-/** In force again it takes the place of its copy, which may hold the person's work and only rests from then on. */
-export function setGlobalEnabled(store: SkillStore, workspaceSlug: string, skillId: string, enabled: boolean): void {
-  const { awaitsPerson, slug } = store.globals.find(skillId);
+/**
+ * For who decides from outside of the workspace, and does not see what else is on there. On the workspace's own page the
+ * person is asked whether both shall be on.
+ */
+export function setGlobalEnabledFromOutside(
+  store: SkillStore,
+  workspaceSlug: string,
+  skillId: string,
+  enabled: boolean,
+): void {
+  const key = toSlugKey(store.globals.find(skillId).slug);
   const before = store.workspaces.readWorkspaceSkillOverrides(workspaceSlug).globalSkills[skillId];
-  if (enabled) {
-    const folders = store.foldersOf(workspaceSlug).filter(({ isActive }) => isActive);
-    const copy = folders.find((each) => isReplacementOf(skillId, before, each.copy));
-    const isNamesake = (each: WorkspaceSkillFolder) =>
-      toSlugKey(each.slug) === toSlugKey(slug) && each.mark.sourceSkillId !== skillId && each !== copy;
-    if (folders.some(isNamesake)) {
-      const { name } = store.workspaceOf(workspaceSlug);
-      throw new Error(`工作区「${name}」有自己的同名 Skill「${slug}」，它优先生效。请先在那里停用它`);
-    }
-    if (copy) moveSkill(store, workspaceSlug, copy, false);
+  const isCopy = ({ mark, copy }: WorkspaceSkillFolder) =>
+    mark.sourceSkillId === skillId || isReplacementOf(skillId, before, copy);
+  const active = store.foldersOf(workspaceSlug).filter(({ isActive }) => isActive);
+  const namesake = active.find((each) => toSlugKey(each.slug) === key && !isCopy(each));
+  if (enabled && namesake) {
+    const { name } = store.workspaceOf(workspaceSlug);
+    throw new Error(`工作区「${name}」有自己的同名 Skill「${namesake.slug}」，它优先生效。请先在那里停用它`);
+  }
+  setGlobalEnabled(store, workspaceSlug, skillId, enabled);
+}
+
+/** In force again it takes the place of its copy, which may hold the person's work and only rests from then on. */
+function setGlobalEnabled(store: SkillStore, workspaceSlug: string, skillId: string, enabled: boolean): void {
+  const { awaitsPerson } = store.globals.find(skillId);
+  const before = store.workspaces.readWorkspaceSkillOverrides(workspaceSlug).globalSkills[skillId];
+  if (enabled && isReplaced(before)) {
+    const copy = store.foldersOf(workspaceSlug).find((each) => isReplacementOf(skillId, before, each.copy));
+    if (copy?.isActive) moveSkill(store, workspaceSlug, copy, false);
   }
   store.setOverride(workspaceSlug, skillId, {
     ...(!enabled && isReplaced(before) && before),
