@@ -51,6 +51,8 @@ function ReadDocument({ filePath, access, revision }: PreviewViewProps) {
   }, [reader, filePath, access, wanted]);
 
   const failure = outcome?.of === wanted ? outcome.failure : undefined;
+  /** An earlier version stays in sight while the next one is read. */
+  const hasNothingYet = !outcome || (outcome.failure !== undefined && failure === undefined);
   return (
     <div className="relative h-full">
       {reader && pages && failure === undefined && (
@@ -73,7 +75,7 @@ function ReadDocument({ filePath, access, revision }: PreviewViewProps) {
       >
         <div ref={place} className="light-sample min-h-full bg-transparent" hidden={failure !== undefined} />
       </div>
-      {!outcome && (
+      {hasNothingYet && (
         <div className="pointer-events-none absolute inset-0">
           <StatusNotice isLoading message="正在解析文件…" />
         </div>
