@@ -94,6 +94,9 @@ test("what is partly bold or written in other widths is found as it stands there
   await page.keyboard.press("ControlOrMeta+f");
   await field.fill("100元(含税)");
   await isCounted("1/1");
+  await page.getByRole("button", { name: "全词匹配" }).click();
+  await field.fill("含税");
+  await isCounted("1/1");
   await page.keyboard.press("Escape");
 
   provider.play(reply({ say: `其中**重要**条款\n\n${"别的\n\n".repeat(40)}` }));

@@ -9,7 +9,7 @@ export interface FindOptions {
 export type TextFinder = (text: string) => TextPlace[];
 
 /** A letter or number of a script that writes its words apart: only there does a word end. */
-const WORD_SIGN = /^[\p{L}\p{M}\p{N}_]$(?<![\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}])/u;
+export const WORD_SIGN = /^[\p{L}\p{M}\p{N}_]$(?<![\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}])/u;
 
 /**
  * What finds the query in a text, place by place. Undefined for a query without words, and for an expression that is

@@ -41,6 +41,19 @@ test("who takes nothing but expressions finds the same", () => {
     expect(places).not.toHaveLength(0);
     expect(text.match(new RegExp(expressionFor(query), "gi"))).toEqual(places);
   }
+  const words = "调用api时，API（旧）与 apis、rapide\u0301，合同、api\u0301s，a.b";
+  for (const [query, options] of [
+    ["api", {}],
+    ["API", { caseSensitive: true }],
+    ["合", {}],
+    ["a.b", { caseSensitive: true }],
+    ["api.?", { regex: true }],
+  ] as const) {
+    const places = found(query, words, { ...options, wholeWord: true });
+    expect(places).not.toHaveLength(0);
+    const flags = "caseSensitive" in options ? "g" : "gi";
+    expect(words.match(new RegExp(expressionFor(query, { ...options, wholeWord: true }), flags))).toEqual(places);
+  }
 });
 
 test("parts of letters become the letters that they are read as", () => {

@@ -1,4 +1,5 @@
 import { comparableText, isAiry, lowerCase, plainSign } from "./comparable-text";
+import { WORD_SIGN, type FindOptions } from "./finder";
 import { plainParts } from "./look-alikes";
 
 /** Here stand the signs that are read like others: wide and small ones, with accents, in circles, parts of letters. */
@@ -81,12 +82,35 @@ export function writtenPattern(comparable: string, { between, anyOf = anySign }:
     .join("");
 }
 
-/** For who finds nothing but expressions: one for all texts that are equal to this one. */
-export function expressionFor(query: string): string {
+/** For who finds nothing but expressions: one that finds what `createFinder` does. With `caseSensitive` it is as written. */
+export function expressionFor(query: string, options: Partial<FindOptions> = {}): string {
+  const { caseSensitive = false, wholeWord = false, regex = false } = options;
+  if (regex) return wholeWord ? `\\b(?:${query})\\b` : query;
+  if (caseSensitive) return wholeWord ? asWholeWord(escaped(query), query) : escaped(query);
   const between = (before: string, after: string) =>
     isAiry(before) || isAiry(after) ? `(?:\\s|${UNSEEN})*` : `${UNSEEN}*`;
-  const words = comparableText(query).text.split(/\s/);
-  return words.map((word) => writtenPattern(word, { between })).join(`(?:\\s|${UNSEEN})+`) + `${UNSEEN}*`;
+  const { text } = comparableText(query);
+  const words = text.split(/\s/).map((word) => writtenPattern(word, { between }));
+  const expression = words.join(`(?:\\s|${UNSEEN})+`) + `${UNSEEN}*`;
+  return wholeWord ? asWholeWord(expression, text) : expression;
+}
+
+function asWholeWord(expression: string, sought: string): string {
+  const signs = (wordSigns ??= readWordSigns());
+  const before = WORD_SIGN.test(sought[0] ?? "") ? `(?<!${signs}${UNSEEN}*)` : "";
+  const after = WORD_SIGN.test(sought.at(-1) ?? "") ? `(?!${UNSEEN}*${signs})` : "";
+  return `${before}(?:${expression})${after}`;
+}
+
+/** The signs of words, for expressions that know no properties of Unicode. */
+let wordSigns: string | undefined;
+
+function readWordSigns(): string {
+  const signs = Array.from({ length: 0x1_0000 }, (_, code) => String.fromCharCode(code));
+  const isOne = (sign: string | undefined) => sign !== undefined && WORD_SIGN.test(sign);
+  const firsts = signs.filter((sign, code) => isOne(sign) && !isOne(signs[code - 1]));
+  const lasts = signs.filter((sign, code) => isOne(sign) && !isOne(signs[code + 1]));
+  return `[${firsts.map((first, index) => `${escaped(first)}-${escaped(lasts[index]!)}`).join("")}]`;
 }
 
 /** Accents that stand apart, and what says how a line may break. */

@@ -39,10 +39,10 @@ export function createDiffFinder(takeOptions: (options: FindOptions) => void) {
       if (!view) return undefined;
       view.closeSearch();
       if (!query.trim()) return 0;
-      const isAsWritten = options.regex || options.caseSensitive;
-      takeOptions(isAsWritten ? options : { ...options, regex: true });
+      // It has an idea of its own of where words end, and none of Chinese.
+      takeOptions({ caseSensitive: options.caseSensitive, wholeWord: false, regex: true });
       const field = document.activeElement;
-      view.openSearch({ query: isAsWritten ? query : expressionFor(query), mode: "find", scope: "all" });
+      view.openSearch({ query: expressionFor(query, options), mode: "find", scope: "all" });
       if (field instanceof HTMLElement) field.focus();
       isFresh = true;
       return (await settled())?.matchCount ?? 0;
