@@ -127,6 +127,9 @@ test("a search asks the words and not how they are written, and all that is copi
   await page.getByRole("button", { name: "正则表达式" }).click();
   await page.getByRole("textbox", { name: "在文件中查找" }).fill("^1.?\\. 总价");
   await page.getByText("1/11", { exact: true }).waitFor();
+  // It would take hours, in which the window must stay usable.
+  await page.getByRole("textbox", { name: "在文件中查找" }).fill("^(.+)+(.+)+(.+)+(.+)+(.+)+%");
+  await page.getByText("表达式太费时").waitFor();
   await page.keyboard.press("Escape");
 
   await page.keyboard.press("ControlOrMeta+A");

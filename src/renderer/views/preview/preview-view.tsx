@@ -37,7 +37,7 @@ export function PreviewTools({ children }: { children: ReactNode }): ReactNode {
 export interface PreviewFinder {
   /**
    * Marks every place, and answers how many there are, or undefined while nobody can know that. The first step leads to
-   * where the reader is.
+   * where the reader is. What it throws is a sentence.
    */
   find(query: string, options: FindOptions): Promise<number | undefined>;
   /** Goes to the next place or back to the one before, and answers its index. */

@@ -1,6 +1,7 @@
 import type { FindOptions } from "@riziro/shared/text-search";
 import { CaseSensitive, Regex, WholeWord } from "lucide-react";
 import { useEffect, useState } from "react";
+import { failureText } from "../../../lib/failure-text";
 import { FindBar } from "../../../ui/find-bar";
 import type { PreviewFinder } from "../preview-view";
 
@@ -20,10 +21,13 @@ interface Answer {
   options: FindOptions;
   count: number;
   active: number;
+  /** Why nobody knows what there is. */
+  failure?: string;
 }
 
 function statusOf(found: Answer | undefined): string {
   if (!found) return "…";
+  if (found.failure) return found.failure;
   return found.count > 0 ? `${found.active + 1}/${found.count}` : "无结果";
 }
 
@@ -50,8 +54,13 @@ export function PreviewFindBar({ finder, onClose }: { finder: PreviewFinder; onC
         return { finder, query, options, count, active: active ?? kept };
       });
     }
-    const timer = setTimeout(() => void search(true), PAUSE_MS);
-    const endWatch = finder.watch?.(() => void search(false));
+    const fail = (error: unknown) => {
+      if (!isCurrent) return;
+      finder.clear();
+      setAnswer({ finder, query, options, count: 0, active: 0, failure: failureText(error, "查找失败") });
+    };
+    const timer = setTimeout(() => void search(true).catch(fail), PAUSE_MS);
+    const endWatch = finder.watch?.(() => void search(false).catch(fail));
     return () => {
       isCurrent = false;
       clearTimeout(timer);

@@ -1,5 +1,6 @@
-import { createFinder, type FindOptions } from "@riziro/shared/text-search";
+import { createFinder, type FindOptions, type TextPlace } from "@riziro/shared/text-search";
 import type { PreviewFinder } from "../preview-view";
+import { findExpression } from "./expression-search";
 
 /** A place in one of the parts of a view's text. */
 export interface PlaceInView {
@@ -32,36 +33,40 @@ export function finderIn(view: ViewText): PreviewFinder {
   let places: readonly PlaceInView[] = [];
   let active = -1;
   let sought: { query: string; options: FindOptions } | undefined;
+  let current = new AbortController();
 
-  async function search(
-    query: string,
-    options: FindOptions,
-    isCurrent: () => boolean,
-  ): Promise<typeof places | undefined> {
+  async function search(query: string, options: FindOptions, signal: AbortSignal): Promise<typeof places | undefined> {
     const findIn = createFinder(query, options);
     if (!findIn) return [];
     const parts = view.read();
     if (!parts) return undefined;
     const found: PlaceInView[] = [];
+    const add = (its: readonly TextPlace[], part: number) => {
+      for (const [from, to] of its) found.push({ part, from, to });
+    };
+    const forExpression: string[] = [];
     let part = 0;
     let turn = performance.now();
     for await (const text of parts) {
-      for (const [from, to] of findIn(text)) found.push({ part, from, to });
+      if (options.regex) forExpression.push(text);
+      else add(findIn(text), part);
       part += 1;
       if (performance.now() - turn < TURN_MS) continue;
       await new Promise((resolve) => setTimeout(resolve));
-      if (!isCurrent()) return undefined;
+      if (signal.aborted) return undefined;
       turn = performance.now();
     }
-    return isCurrent() ? found : undefined;
+    if (options.regex) (await findExpression({ query, options, texts: forExpression }, signal))?.forEach(add);
+    return signal.aborted ? undefined : found;
   }
 
   return {
     async find(query, options) {
-      const asked = { query, options };
       const isSame = sought?.query === query && sought.options === options;
-      sought = asked;
-      const found = await search(query, options, () => sought === asked);
+      sought = { query, options };
+      current.abort();
+      current = new AbortController();
+      const found = await search(query, options, current.signal);
       if (!found) return undefined;
       places = found;
       // Where only the text has changed, the reader is still at the same place.
@@ -78,6 +83,7 @@ export function finderIn(view: ViewText): PreviewFinder {
     },
     clear() {
       sought = undefined;
+      current.abort();
       places = [];
       active = -1;
       view.mark(places, active, false);
