@@ -52,7 +52,11 @@ test("a PDF, an invoice, an older Word document, a font and a model are looked a
   const open = (name: string) => page.locator(`[data-file-chip$="/${name}"]`).click();
 
   await open("制度.pdf");
-  await page.locator(".pdfViewer .page[data-loaded]").getByText("第一页").waitFor();
+  // A click gives the focus to the text, and the keys go on scrolling it.
+  await page.locator(".pdfViewer .page[data-loaded]").getByText("第一页").click();
+  await page.keyboard.press("ArrowDown");
+  const scrolled = () => page.getByRole("group", { name: "正文" }).evaluate(({ scrollTop }) => scrollTop);
+  await expect.poll(scrolled).toSatisfy((top) => top > 0 && top < 200);
   await page.getByRole("textbox", { name: "页码" }).fill("3");
   await page.keyboard.press("Enter");
   await page.locator(".pdfViewer .page[data-loaded]").getByText("第三页").waitFor();

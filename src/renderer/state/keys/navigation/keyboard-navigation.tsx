@@ -4,7 +4,14 @@ import { isEditable } from "../../../lib/focusable";
 import { isInOverlay } from "../key-target";
 import { useShortcut } from "../shortcuts/keyboard-shortcuts";
 import * as marks from "./marks";
-import { moveFocusFallback, moveInRegion, moveToNearest, moveToPart, scrollConversation } from "./moves";
+import {
+  moveFocusFallback,
+  moveInRegion,
+  moveToNearest,
+  moveToPart,
+  scrollConversation,
+  scrollFileByPage,
+} from "./moves";
 import {
   isDirection,
   keyToNavigationCommand,
@@ -30,9 +37,11 @@ export function KeyboardNavigation() {
 
 function onKeyDown(event: KeyboardEvent): void {
   const { target } = event;
+  if (event.defaultPrevented || event.isComposing || isInOverlay(target) || !(target instanceof HTMLElement)) return;
+  const hasModifier = event.ctrlKey || event.metaKey || event.shiftKey || event.altKey;
+  if (!hasModifier && !isEditable(target) && scrollFileByPage(target, event.key)) return event.preventDefault();
   const command = keyToNavigationCommand(event);
-  if (!command || event.defaultPrevented || event.isComposing || isInOverlay(target)) return;
-  if (!(target instanceof HTMLElement)) return;
+  if (!command) return;
   // On macOS these go from word to word in a text.
   if (isMac() && event.altKey && isEditable(target) && (command === "left" || command === "right")) return;
   if (event.altKey ? isDirection(command) && moveToPart(target, command) : moveWithoutAlt(target, command)) {

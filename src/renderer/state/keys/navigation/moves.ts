@@ -25,26 +25,53 @@ export function moveFocusFallback(command: NavigationCommand): boolean {
 
 /** Whoever reads a conversation or a file scrolls with the arrows. */
 export function scrollConversation(from: Element, direction: Direction): boolean {
-  const isUpOrDown = direction === "previous" || direction === "next";
-  if (isUpOrDown && from.matches("[data-riziro-navigation-region=work]")) return scrollMiddleOf(from, direction);
+  if (direction !== "previous" && direction !== "next") return false;
+  const step = direction === "next" ? scrollStep : -scrollStep;
+  if (scrollFile(from, () => step)) return true;
   const conversation = marks.regionOf(from);
-  if (!isUpOrDown || conversation?.dataset.riziroNavigationRegion !== "conversation") return false;
+  if (conversation?.dataset.riziroNavigationRegion !== "conversation") return false;
   const scroller = [conversation, ...conversation.querySelectorAll(".riziro-scroll-region")].find(
     ({ scrollHeight, clientHeight }) => scrollHeight > clientHeight,
   );
-  scroller?.scrollBy({ top: direction === "next" ? scrollStep : -scrollStep });
+  scroller?.scrollBy({ top: step });
   return scroller !== undefined;
 }
 
-/** Every kind of file has a scroller of its own, which fills the middle. */
-function scrollMiddleOf(region: Element, direction: Direction): boolean {
-  const { left, top, width, height } = region.getBoundingClientRect();
-  let scroller = document.elementFromPoint(left + width / 2, top + height / 2);
-  while (scroller && scroller !== region && scroller.scrollHeight <= scroller.clientHeight)
-    scroller = scroller.parentElement;
-  scroller?.scrollBy({ top: direction === "next" ? scrollStep : -scrollStep });
+const pageSteps: Readonly<Record<string, (scroller: Element) => number>> = {
+  PageUp: ({ clientHeight }) => -0.9 * clientHeight,
+  PageDown: ({ clientHeight }) => 0.9 * clientHeight,
+  Home: ({ scrollHeight }) => -scrollHeight,
+  End: ({ scrollHeight }) => scrollHeight,
+};
+
+/** The browser only knows what these keys mean where the focus is inside of what scrolls. */
+export function scrollFileByPage(from: Element, key: string): boolean {
+  const step = Object.hasOwn(pageSteps, key) ? pageSteps[key] : undefined;
+  return step !== undefined && scrollFile(from, step);
+}
+
+/** A click into a text gives the focus to whatever lies there, and the keys still mean the text. */
+function scrollFile(from: Element, step: (scroller: Element) => number): boolean {
+  const region = from.closest("[data-riziro-navigation-region=work]");
+  // Whatever can be worked by itself has a role of its own.
+  const isRead = !from.matches(clickable) && ["group", null].includes(from.getAttribute("role"));
+  if (!region || (from !== region && !isRead)) return false;
+  // While a file is being read there is none yet, and a short one needs none.
+  const scroller = scrollerInMiddleOf(region);
+  scroller?.scrollBy({ top: step(scroller) });
   return true;
 }
+
+/** Every kind of file has a scroller of its own, which fills the middle. */
+function scrollerInMiddleOf(region: Element): Element | undefined {
+  const { left, top, width, height } = region.getBoundingClientRect();
+  let element = document.elementFromPoint(left + width / 2, top + height / 2);
+  while (element && element !== region && !scrolls(element)) element = element.parentElement;
+  return element && element !== region ? element : undefined;
+}
+
+const scrolls = (element: Element) =>
+  element.scrollHeight > element.clientHeight && /auto|scroll/.test(getComputedStyle(element).overflowY);
 
 export function moveToNearest(from: HTMLElement, direction: Direction): boolean {
   // Without a focus there is no direction from it, and the arrows scroll.

@@ -13,12 +13,17 @@ export function Findable({ isActive, children }: { isActive: boolean; children: 
   const [isOpen, setIsOpen] = useState(false);
   const [hasFocus, setHasFocus] = useState(false);
   const area = useRef<HTMLDivElement>(null);
+  /** Whoever was writing in the file when they began to search goes on there. */
+  const before = useRef<Element>(null);
   const drawn = useMemo(() => content && finderIn(drawnContent(content)), [content]);
   const finder = offered ?? drawn;
 
   function open(): void {
     if (isOpen) area.current?.querySelector<HTMLInputElement>("[role=search] input")?.select();
-    else setIsOpen(true);
+    else {
+      before.current = document.activeElement;
+      setIsOpen(true);
+    }
   }
   const isMeant = isActive || hasFocus;
   useShortcut("file-find", open, { exclusive: true, isActive: isMeant });
@@ -42,7 +47,8 @@ export function Findable({ isActive, children }: { isActive: boolean; children: 
           finder={finder}
           onClose={() => {
             setIsOpen(false);
-            area.current?.querySelector<HTMLElement>("[tabindex]")?.focus();
+            const place = content?.contains(before.current) ? before.current : content;
+            if (place instanceof HTMLElement) place.focus({ preventScroll: true });
           }}
         />
       )}

@@ -1,4 +1,5 @@
 import { nextScale } from "../next-scale";
+import { pageInSight } from "../page-in-sight";
 
 export interface PagesState {
   page: number;
@@ -21,16 +22,14 @@ export function createPageReader(container: HTMLElement, changed: (state: PagesS
   let chosen: number | undefined;
   /** Nothing is drawn larger than it is before somebody wants that. */
   let largestFit = 1;
+  let current = 0;
   const end = new AbortController();
 
   const widest = () => Math.max(...pages.map((page) => parseFloat(page.style.getPropertyValue("--page-width"))));
-  function pageInSight(): number {
-    const { top, height } = container.getBoundingClientRect();
-    const last = pages.findLastIndex((page) => page.getBoundingClientRect().top <= top + height / 2);
-    return Math.max(last, 0) + 1;
-  }
   function tell(): void {
-    const state = { page: pageInSight(), pageCount: pages.length, scale, fitsWidth: chosen === undefined };
+    const places = pages.map((page) => page.getBoundingClientRect());
+    current = pageInSight(places, container.getBoundingClientRect(), current);
+    const state = { page: current + 1, pageCount: pages.length, scale, fitsWidth: chosen === undefined };
     changed(pages.length > 0 ? state : undefined);
   }
   /** What stands at `x` and `y` of the container stays there. */
@@ -73,7 +72,9 @@ export function createPageReader(container: HTMLElement, changed: (state: PagesS
       tell();
     },
     goTo(page: number): void {
-      pages[Math.min(Math.max(page, 1), pages.length) - 1]?.scrollIntoView({ block: "start", inline: "nearest" });
+      current = Math.min(Math.max(page, 1), pages.length) - 1;
+      pages[current]?.scrollIntoView({ block: "start", inline: "nearest" });
+      tell();
     },
     zoom: (direction: "in" | "out") => choose(nextScale(scale, direction)),
     fitWidth(): void {

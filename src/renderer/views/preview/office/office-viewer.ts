@@ -16,7 +16,7 @@ export function officeKindOf(fileName: string): OfficeKind | undefined {
   return kindOfExtension[/\.([^.]+)$/.exec(fileName)?.[1]?.toLowerCase() ?? ""];
 }
 
-interface ScrollWay {
+export interface ScrollWay {
   behavior?: "auto" | "smooth";
 }
 
@@ -44,7 +44,7 @@ export interface OfficeViewer {
   scrollToPage?(index: number, way?: ScrollWay): void;
   goToSheet?(index: number): Promise<void>;
 
-  /** The uppermost slide or page in sight, or the sheet. */
+  /** The slide or page in sight, or the sheet. */
   getPart(): number;
   /** 1 is the size on paper. */
   getScale(): number;
@@ -74,6 +74,6 @@ export interface OfficeViewerEvents {
   onScaleChange(scale: number): void;
   /** What fails after the document was shown, a later page for example. */
   onError(error: Error): void;
-  /** The uppermost slide or page in sight, or the chosen sheet; the count grows while a long text is laid out. */
+  /** The slide or page in sight, or the chosen sheet; the count grows while a long text is laid out. */
   onVisiblePartChange(index: number, count: number): void;
 }

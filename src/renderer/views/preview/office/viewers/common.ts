@@ -1,6 +1,7 @@
 import type { HyperlinkTarget } from "@silurus/ooxml/docx";
 import { desktopAPI } from "../../../../lib/desktop-api";
-import type { OfficeViewer, OfficeViewerEvents } from "../office-viewer";
+import { pageInSight } from "../../page-in-sight";
+import type { OfficeViewer, OfficeViewerEvents, ScrollWay } from "../office-viewer";
 
 /** Draws the bytes of a document in an element. Fails when they are none of its kind. */
 export type OpenViewer = (
@@ -73,6 +74,41 @@ async function painted(): Promise<void> {
 export function scrollerIn(container: HTMLElement): HTMLElement {
   const elements = [...container.querySelectorAll<HTMLElement>("div")];
   return elements.find((element) => getComputedStyle(element).overflowY === "auto") ?? container;
+}
+
+interface Pages {
+  count(): number;
+  /** In points of the screen, at full size. */
+  heightOf(index: number): number;
+  getScale(): number;
+  scrollTo(index: number, way?: ScrollWay): void;
+}
+
+/** Knows at which page the reader is. To the library that is one of which a last strip is left at the top. */
+export function followPages(scroller: HTMLElement, pages: Pages, tell: OfficeViewerEvents["onVisiblePartChange"]) {
+  let current = 0;
+  function inSight(): number {
+    const scale = pages.getScale();
+    let end = 0;
+    const places = Array.from({ length: pages.count() }, (_, index) => {
+      const top = end + paper.gap;
+      end = top + pages.heightOf(index) * scale;
+      return { top, bottom: end };
+    });
+    const { scrollTop: top, clientHeight } = scroller;
+    current = pageInSight(places, { top, bottom: top + clientHeight }, current);
+    return current;
+  }
+  scroller.addEventListener("scroll", () => tell(inSight(), pages.count()), { passive: true });
+  return {
+    inSight,
+    goTo(index: number, way?: ScrollWay): void {
+      current = index;
+      pages.scrollTo(index, way);
+      // Where it was in sight already, nothing scrolls.
+      tell(index, pages.count());
+    },
+  };
 }
 
 export const widthFor = (scroller: HTMLElement): number => scroller.clientWidth - 2 * paper.gap;

@@ -3,7 +3,7 @@ import { finderIn } from "../../find/view-text";
 import type { DrawnRun } from "../drawn-blocks";
 import { createDrawnText } from "../drawn-text";
 import { withMendedBody } from "./mended-body";
-import { finely, followLink, paper, scrollerIn, widthFor, countDrawing, type OpenViewer } from "./common";
+import { finely, followLink, followPages, paper, scrollerIn, widthFor, countDrawing, type OpenViewer } from "./common";
 import { lend, loadingFor, withSpare } from "./loading";
 
 const pixels = (points: number) => (points * 96) / 72;
@@ -29,18 +29,30 @@ export const openDocx: OpenViewer = async (container, given, { onScaleChange, on
   );
   const drawing = countDrawing(drawer.draw);
   document.renderPageToBitmap = (index, options) => drawing.draw(index, finely(options));
+  let pages: ReturnType<typeof followPages> | undefined;
   const viewer = DocxScrollViewer.fromDocument(container, document, {
     ...paper,
     comments: true,
     onScaleChange,
     onError,
-    onVisiblePageChange: onVisiblePartChange,
+    // More pages may have been laid out.
+    onVisiblePageChange: (index, count) => onVisiblePartChange(pages?.inSight() ?? index, count),
     onHyperlinkClick: followLink(({ ref }) => {
       const page = document.getBookmarkPage(ref);
-      if (page !== undefined) viewer.scrollToPage(page);
+      if (page !== undefined) pages?.goTo(page);
     }),
   });
   const scroller = scrollerIn(container);
+  const { inSight, goTo } = (pages = followPages(
+    scroller,
+    {
+      count: () => viewer.pageCount,
+      heightOf: (page) => pixels(document.pageSize(page).heightPt),
+      getScale: () => viewer.getScale(),
+      scrollTo: (page, way) => viewer.scrollToPage(page, way),
+    },
+    onVisiblePartChange,
+  ));
   const text = createDrawnText(container, {
     async count() {
       await viewer.waitUntilLayoutComplete();
@@ -57,15 +69,15 @@ export const openDocx: OpenViewer = async (container, given, { onScaleChange, on
       );
       return runs.map((run) => drawnRun(run, crossedOut.has(run)));
     },
-    show: (page) => viewer.scrollToPage(page),
+    show: (page) => goTo(page),
     inSight: () => viewer.topVisiblePage,
   });
   return {
     get pageCount() {
       return viewer.pageCount;
     },
-    scrollToPage: (index, way) => viewer.scrollToPage(index, way),
-    getPart: () => viewer.topVisiblePage,
+    scrollToPage: goTo,
+    getPart: inSight,
     getScale: () => viewer.getScale(),
     setScale: (scale) => viewer.setScale(scale),
     zoom: (direction) => (direction === "in" ? viewer.zoomIn() : viewer.zoomOut()),

@@ -2,12 +2,14 @@ import { PptxPresentation, PptxScrollViewer, type PptxTextRunInfo } from "@silur
 import { finderIn } from "../../find/view-text";
 import type { DrawnRun } from "../drawn-blocks";
 import { createDrawnText } from "../drawn-text";
-import { finely, followLink, paper, scrollerIn, countDrawing, type OpenViewer } from "./common";
+import { finely, followLink, followPages, paper, scrollerIn, countDrawing, type OpenViewer } from "./common";
 import { lend, loadingFor, withSpare } from "./loading";
 import { pngOf } from "./png-of";
 
 /** Wide enough to read small print, and far below what one picture may hold. */
 const capturedWidth = 1600;
+/** Decks are measured in these. */
+const emuPerPixel = 9525;
 
 export const openPptx: OpenViewer = async (container, bytes, { onScaleChange, onError, onVisiblePartChange }) => {
   const options = await loadingFor(bytes);
@@ -24,26 +26,35 @@ export const openPptx: OpenViewer = async (container, bytes, { onScaleChange, on
     errorPlaceholder: ({ slideNumber }) => ({ title: `第 ${slideNumber} 页已损坏，无法显示`, detail: null }),
     onScaleChange,
     onError,
-    onVisibleSlideChange: onVisiblePartChange,
     onHyperlinkClick: followLink(({ slideIndex }) => {
-      if (slideIndex !== undefined) viewer.scrollToSlide(slideIndex);
+      if (slideIndex !== undefined) slides.goTo(slideIndex);
     }),
   });
   const scroller = scrollerIn(container);
+  const slides = followPages(
+    scroller,
+    {
+      count: () => deck.slideCount,
+      heightOf: () => deck.slideHeight / emuPerPixel,
+      getScale: () => viewer.getScale(),
+      scrollTo: (index, way) => viewer.scrollToSlide(index, way),
+    },
+    onVisiblePartChange,
+  );
   const text = createDrawnText(container, {
     async count() {
       await deck.waitUntilLayoutComplete();
       return deck.slideCount;
     },
     runsOf: async (slide) => (await deck.collectSlideRuns(slide)).map((run) => drawnRun(run, slide)),
-    show: (slide) => viewer.scrollToSlide(slide),
+    show: (slide) => slides.goTo(slide),
     inSight: () => viewer.topVisibleSlide,
   });
   return {
     slideCount: deck.slideCount,
-    scrollToSlide: (index, way) => viewer.scrollToSlide(index, way),
+    scrollToSlide: slides.goTo,
     captureSlide: async (index) => pngOf(await deck.renderSlideToBitmap(index, { width: capturedWidth, dpr: 1 })),
-    getPart: () => viewer.topVisibleSlide,
+    getPart: slides.inSight,
     getScale: () => viewer.getScale(),
     setScale: (scale) => viewer.setScale(scale),
     zoom: (direction) => (direction === "in" ? viewer.zoomIn() : viewer.zoomOut()),
