@@ -102,12 +102,14 @@ export const unreadFinder: PreviewFinder = {
   selectAll() {},
 };
 
-/** For a text without an end to its parts: pieces of whole lines, so that none takes long. */
+/** For a text without an end to its parts: pieces of whole lines, so that none takes long. Programs write endless ones. */
 export function* piecesOf(text: string): Generator<string> {
   for (let start = 0; start < text.length;) {
-    const end = start + LONGEST_PIECE < text.length ? text.indexOf("\n", start + LONGEST_PIECE) + 1 : 0;
-    yield text.slice(start, end || undefined);
-    start = end || text.length;
+    const rest = text.slice(start, start + LONGEST_PIECE + LONGEST_LINE);
+    const piece = rest.slice(0, rest.indexOf("\n", LONGEST_PIECE) + 1 || undefined);
+    yield piece;
+    start += piece.length;
   }
 }
 const LONGEST_PIECE = 30_000;
+const LONGEST_LINE = 100_000;
