@@ -1,4 +1,5 @@
 import { createFinder, type FindOptions, type TextPlace } from "@riziro/shared/text-search";
+import { toast } from "../../../lib/toast";
 import type { PreviewFinder } from "../preview-view";
 import { findExpression } from "./expression-search";
 
@@ -99,7 +100,8 @@ export const unreadFinder: PreviewFinder = {
   find: () => Promise.resolve(undefined),
   step: () => Promise.resolve(undefined),
   clear() {},
-  selectAll() {},
+  // Whoever goes on to copy would paste what they have copied before.
+  selectAll: () => void toast.info("文件还没有读完，请稍后再全选", { id: "unread-file" }),
 };
 
 /** For a text without an end to its parts: pieces of whole lines, so that none takes long. Programs write endless ones. */

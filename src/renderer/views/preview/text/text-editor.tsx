@@ -10,6 +10,7 @@ import {
 } from "@codemirror/view";
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import type { ReadingPlace, ScrolledText } from "../../../lib/reading-place";
+import { toast } from "../../../lib/toast";
 import { grammarOfFile } from "../../../timeline/code/languages";
 import { useIsDark } from "../../../timeline/code/page-theme";
 import { finderIn } from "../find/view-text";
@@ -69,6 +70,7 @@ export function TextEditor({ name, text, basedOn, line, readingPlace, isReadOnly
           undoHistory.extension,
           keymap.of([...defaultKeymap, ...historyKeymap]),
           foundMatches,
+          readOnlyNotice,
           parts.colours.of([]),
           parts.writing.of([]),
           isWrapped ? EditorView.lineWrapping : [],
@@ -118,6 +120,13 @@ export function TextEditor({ name, text, basedOn, line, readingPlace, isReadOnly
 
   return <div ref={place} data-read-only={isReadOnly || undefined} className="preview-text h-full" />;
 }
+
+/** Otherwise nothing happens when somebody types, and nothing says why. */
+const readOnlyNotice = EditorView.domEventHandlers({
+  beforeinput(_, { state }) {
+    if (state.readOnly) toast.info("这个文件在这里只能查看，不能修改", { id: "read-only-text" });
+  },
+});
 
 const scrolledText = (view: EditorView): ScrolledText => ({
   placeAtTop() {
