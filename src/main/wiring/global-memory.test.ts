@@ -49,7 +49,7 @@ test("the memory begins with its topics, and what the person deletes stays delet
     "user-profile.md",
   ]);
   expect(await page.call("agent:get-global-memory-summary")).toMatchObject({ indexExists: true, fileCount: 6 });
-  expect(await page.call("agent:search-global-memory", "甲项目")).toMatchObject([{ relativePath: "工作/项目/甲.md" }]);
+  expect(await page.call("agent:search-global-memory", "甲 项目")).toMatchObject([{ relativePath: "工作/项目/甲.md" }]);
 
   await page.call("agent:delete-global-memory-file", "工作/项目/甲.md");
   expect(existsSync(join(folder, "工作"))).toBe(false);

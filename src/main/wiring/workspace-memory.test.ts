@@ -62,7 +62,18 @@ test("notes are found by a word inside their text, wherever the agent was told t
   const found = async (query: string, topK?: number) =>
     (await page.call("agent:search-memory-archive", slug, query, topK)).map(({ relativePath }) => relativePath);
 
-  for (const query of ["部署", "证书", "deploy.sh", "DEPLOY 证书", "证书、部署", "发布", "务器上部", "部署\0"]) {
+  for (const query of [
+    "部署",
+    "证书",
+    "deploy.sh",
+    "DEPLOY 证书",
+    "证书、部署",
+    "发布",
+    "务器上部",
+    "ＤＥＰＬＯＹ．ｓｈ",
+    "部 署",
+    "部署\0",
+  ]) {
     expect.soft(await found(query), query).toEqual(["发布.md"]);
   }
   for (const query of ["署部", " ", "——", '" OR "过']) expect.soft(await found(query), query).toEqual([]);
@@ -95,12 +106,12 @@ test("a note is found by the name that another gives it, and tells who names it"
   fileAt(join(notes, "a.md"), "见 [[发布流程|这里]]");
   fileAt(join(notes, "b.md"), "[[发布流程图]]");
   const matchOf = async (name: string) => (await page.call("agent:resolve-memory-wikilink", slug, name))?.match;
-  expect([await matchOf("发布流程"), await matchOf(" RELEASE "), await matchOf("检查"), await matchOf("无")]).toEqual([
-    "name",
-    "filename",
-    "contains",
-    undefined,
-  ]);
+  expect([
+    await matchOf("发布 流程"),
+    await matchOf(" ＲＥＬＥＡＳＥ "),
+    await matchOf("检查"),
+    await matchOf("无"),
+  ]).toEqual(["name", "filename", "contains", undefined]);
   expect(await page.call("agent:get-memory-backlinks", slug, release, "发布流程")).toMatchObject([
     { relativePath: "a.md", kind: "auto-memory" },
   ]);

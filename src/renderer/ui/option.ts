@@ -47,7 +47,7 @@ export function findKnownWords<Value extends string>(
   options: readonly Option<Value>[],
   query: string,
 ): readonly Option<Value>[] {
-  const close = (text: string) => text.toLowerCase().replaceAll(/\s/g, "");
+  const close = (text: string) => comparableText(text).text.replaceAll(" ", "");
   const asked = close(query);
   return options.filter(({ label, keywords = [] }) => [label, ...keywords].some((word) => asked.includes(close(word))));
 }

@@ -1,5 +1,6 @@
 /** Names inside an archive become paths on any system, whoever has written it. */
 import { posix, win32 } from "node:path";
+import { anySpelling } from "../files";
 
 const NAME_IS_UTF8 = 2048;
 // eslint-disable-next-line no-control-regex -- no system's file names have them
@@ -51,12 +52,6 @@ export function portableName(name: string): string {
 }
 
 /**
- * A key that is the same for names that some disks cannot tell apart: `Fix` and `fix`, or `é` as one character and as
- * two.
- */
-export const diskKeyOf = (name: string): string => name.normalize("NFC").toLowerCase();
-
-/**
  * Gives files and folders names that every system can have, all of them side by side. Each file is asked for once; a
  * folder's name stays the same for all that lies in it.
  */
@@ -70,7 +65,7 @@ export function createPortableNames(): (path: string) => string {
     const { name, ext } = posix.parse(portableName(base));
     for (let count = 1; ; count++) {
       const free = posix.join(parent, count === 1 ? `${name}${ext}` : `${name}-${count}${ext}`);
-      const key = diskKeyOf(free);
+      const key = anySpelling(free);
       if (taken.has(key)) continue;
       taken.add(key);
       return free;

@@ -10,9 +10,9 @@ import { PassThrough, Transform, type Readable, type TransformOptions } from "no
 import { pipeline } from "node:stream/promises";
 import { crc32, createInflateRaw, inflateRawSync, type ZlibOptions } from "node:zlib";
 import type { Entry, RandomAccessReader, ZipFile } from "yauzl";
-import { isDiskFull } from "../files";
+import { anySpelling, isDiskFull } from "../files";
 import { createPace } from "../work";
-import { ArchiveRefusal, checkEntryName, createPortableNames, decodeEntryName, diskKeyOf } from "./entry-names";
+import { ArchiveRefusal, checkEntryName, createPortableNames, decodeEntryName } from "./entry-names";
 
 /** What the system needs beside the package's own files. */
 const SPARE_BYTES = 64 * 1024 * 1024;
@@ -169,11 +169,11 @@ async function readDirectory(
         throw new ArchiveRefusal("link", `迁移文件包含链接，已拒绝解压: ${name}`);
       }
       if (name.endsWith("/")) continue;
-      const twin = known.get(diskKeyOf(name));
+      const twin = known.get(anySpelling(name));
       if (twin !== undefined && (twin === name || !keepsTwins)) {
         throw new ArchiveRefusal("duplicate", `迁移文件包含重复条目，已拒绝解压: ${name}`);
       }
-      known.set(diskKeyOf(name), name);
+      known.set(anySpelling(name), name);
       found.push({ name: keepsTwins ? portableNameOf(name) : name, originalName: name, entry });
     }
   } catch (error) {

@@ -3,19 +3,19 @@ import type { Dirent } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { basename, dirname, resolve } from "node:path";
 import { errorCode } from "./error-code";
+import { anySpelling } from "./spelling";
 
-const inAnyCase = (name: string) => name.toLowerCase().normalize();
 /** Under which a folder's entries are found: most desktops' disks take some different spellings for one name. */
-export const nameKey = (name: string) => (process.platform === "linux" ? name : inAnyCase(name));
+export const nameKey = (name: string) => (process.platform === "linux" ? name : anySpelling(name));
 
 interface Listing {
   entries: ReadonlyMap<string, Dirent>;
   /** Linux has such disks too: sticks, and shares of other computers. */
-  inAnyCase: ReadonlySet<string>;
+  spellings: ReadonlySet<string>;
 }
 const listingOf = (entries: readonly Dirent[]): Listing => ({
   entries: new Map(entries.map((entry) => [nameKey(entry.name), entry])),
-  inAnyCase: new Set(entries.map(({ name }) => inAnyCase(name))),
+  spellings: new Set(entries.map(({ name }) => anySpelling(name))),
 });
 
 export interface FolderReader {
@@ -30,7 +30,7 @@ export function createFolderReader(): FolderReader {
   async function isMissing(folder: string): Promise<boolean> {
     for (let [step, above] = [folder, dirname(folder)]; above !== step; [step, above] = [above, dirname(above)]) {
       const listing = await known.get(above)?.catch(() => undefined);
-      if (listing) return !listing.inAnyCase.has(inAnyCase(basename(step)));
+      if (listing) return !listing.spellings.has(anySpelling(basename(step)));
     }
     return false;
   }

@@ -1,11 +1,11 @@
-/** Where the disk ignores case, a file that was renamed to "README" is still found as "readme". */
+/** Some disks cannot tell `Fix` from `fix`, or `é` as one character from the same as two. */
 import { join } from "node:path";
 import { readFolderSync } from "./disk-names";
 
-/** The same for all spellings that such a disk takes for one name. */
+/** The same for all spellings that such a disk takes for one name, or path. */
 export const anySpelling = (name: string) => name.normalize().toLowerCase();
 
-/** The path as the folders list it. Undefined when they list no spelling of it. */
+/** The path as the folders list it: a file that was renamed to "README" is still found as "readme". Undefined when they list no spelling of it. */
 export function listedPath(rootPath: string, relativePath: string): string | undefined {
   let path = rootPath;
   for (const wanted of relativePath.split("/")) {

@@ -4,7 +4,7 @@ import { lstatSync, readdirSync, readFileSync } from "node:fs";
 import { lstat, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
-import { fileStamp, isLeftByDesktop } from "@riziro/storage/files";
+import { anySpelling, fileStamp, isLeftByDesktop } from "@riziro/storage/files";
 import type { PluginManifest } from "@riziro/shared/plugins";
 import { MANIFEST_FILE, readManifest } from "./manifest";
 
@@ -100,7 +100,7 @@ async function readFiles(
       }
       if (isLeftByDesktop(name)) continue;
       // Some disks cannot tell them apart.
-      const key = name.normalize("NFC").toLowerCase();
+      const key = anySpelling(name);
       if (seen.has(key)) throw new Error(`插件包含有些系统无法区分的文件名：${prefix}${name}`);
       seen.add(key);
       const path = prefix + name;

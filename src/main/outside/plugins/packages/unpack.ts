@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import { ArchiveRefusal, unpackArchive } from "@riziro/storage/archives";
-import { isLeftByDesktop } from "@riziro/storage/files";
+import { anySpelling, isLeftByDesktop } from "@riziro/storage/files";
 import { LIMITS } from "./package-folder";
 
 const refusals = {
@@ -20,13 +20,7 @@ export async function unpackPackage(path: string, folder: string): Promise<void>
   function takes(name: string, size: number): boolean {
     const steps = name.split("/");
     if (steps.some(isLeftByDesktop)) return false;
-    const keys = steps.map((_, index) =>
-      steps
-        .slice(0, index + 1)
-        .join("/")
-        .normalize("NFC")
-        .toLowerCase(),
-    );
+    const keys = steps.map((_, index) => anySpelling(steps.slice(0, index + 1).join("/")));
     const key = keys.pop()!;
     if (folders.has(key) || keys.some((each) => files.has(each))) throw new Error("ZIP 包含文件与目录路径冲突");
     files.add(key);

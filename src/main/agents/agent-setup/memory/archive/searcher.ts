@@ -5,7 +5,7 @@ import { openDatabase } from "@riziro/storage/databases";
 import { createKeyedQueue } from "@riziro/storage/work";
 import type { MemoryArchiveHit } from "@riziro/shared/messages";
 import { findMarkdownFiles } from "./markdown-files";
-import { partsOf, queryTermsOf, segmentMemoryText, type QueryTerm } from "./segment-text";
+import { createPlaceFinder, partsOf, queryTermsOf, segmentMemoryText, type QueryTerm } from "./segment-text";
 
 /** The folders whose notes are searched, by the kind under which a hit names its own. */
 export type MemoryFolders = Record<MemoryArchiveHit["kind"], string>;
@@ -117,10 +117,10 @@ function hitIn(
   terms: readonly QueryTerm[],
   score: number,
 ): MemoryArchiveHit {
-  const plain = text.toLowerCase();
+  const [placeOf, placeInPath] = [createPlaceFinder(text), createPlaceFinder(relativePath)];
   const words = terms.map(({ word }) => word);
-  const places = [query.trim(), ...words].map((wanted) => plain.indexOf(wanted.toLowerCase()));
-  const startIndex = Math.max((places.find((place) => place >= 0) ?? 0) - SNIPPET_LEAD, 0);
+  const [[place] = [0]] = [query, ...words].map(placeOf).filter((found) => found !== undefined);
+  const startIndex = Math.max(place - SNIPPET_LEAD, 0);
   const endIndex = Math.min(startIndex + SNIPPET_LENGTH, text.length);
   return {
     kind,
@@ -132,6 +132,6 @@ function hitIn(
     endIndex,
     // A cut through an emoji would make the whole request to the model invalid.
     content: text.slice(startIndex, endIndex).toWellFormed(),
-    matchedTokens: words.filter((word) => `${relativePath}\n${plain}`.toLowerCase().includes(word.toLowerCase())),
+    matchedTokens: words.filter((word) => placeOf(word) ?? placeInPath(word)),
   };
 }

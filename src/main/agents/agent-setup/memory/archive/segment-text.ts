@@ -1,7 +1,19 @@
+import { comparableText, type TextPlace } from "@riziro/shared/text-search";
+
 /** Chinese is written without blanks: each character counts as a word here, and a word of several is a phrase of them. */
 const runs = /\p{Script=Han}|[^\s\p{Script=Han}]+/gu;
 
-export const segmentMemoryText = (text: string): string => (text.match(runs) ?? []).join(" ");
+export const segmentMemoryText = (text: string): string => (comparableText(text).text.match(runs) ?? []).join(" ");
+
+/** Finds where words first stand in a text. */
+export function createPlaceFinder(written: string): (word: string) => TextPlace | undefined {
+  const { text, placeOf } = comparableText(written);
+  return (word) => {
+    const { text: sought } = comparableText(word);
+    const from = sought ? text.indexOf(sought) : -1;
+    return from < 0 ? undefined : placeOf(from, from + sought.length);
+  };
+}
 
 export interface QueryTerm {
   /** As the person or the model wrote it. */

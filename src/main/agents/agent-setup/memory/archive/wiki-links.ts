@@ -2,6 +2,7 @@
 import { basename, resolve } from "node:path";
 import { readPlainFile } from "@riziro/storage/files";
 import type { MemoryBacklink, MemoryNote, ResolvedMemoryNote } from "@riziro/shared/messages";
+import { comparableText } from "@riziro/shared/text-search";
 import { findMarkdownFiles } from "./markdown-files";
 import type { MemoryFolders } from "./searcher";
 
@@ -37,17 +38,18 @@ function readHead(text: string): { name?: string; description?: string } {
   return { name: valueOf("name|title"), description: valueOf("description") };
 }
 
+const plain = (name: unknown) => (typeof name === "string" ? comparableText(name).text : "");
+
 export async function resolveWikilink(folders: MemoryFolders, given: unknown): Promise<ResolvedMemoryNote | null> {
-  const wanted = typeof given === "string" ? given.trim().toLowerCase() : "";
+  const wanted = plain(given);
   if (!wanted) return null;
   const notes = await readNotes(folders);
   const ways: [ResolvedMemoryNote["match"], (note: ReadNote) => boolean][] = [
-    ["name", ({ name }) => name.toLowerCase() === wanted],
-    ["filename", ({ stem }) => stem.toLowerCase() === wanted],
+    ["name", ({ name }) => plain(name) === wanted],
+    ["filename", ({ stem }) => plain(stem) === wanted],
     [
       "contains",
-      ({ name, stem, description = "" }) =>
-        [name, stem, description].some((text) => text.toLowerCase().includes(wanted)),
+      ({ name, stem, description }) => [name, stem, description].some((text) => plain(text).includes(wanted)),
     ],
   ];
   for (const [match, isMeant] of ways) {
@@ -65,10 +67,10 @@ export async function findBacklinks(
   current: unknown,
   given: unknown,
 ): Promise<MemoryBacklink[]> {
-  const wanted = typeof given === "string" ? given.trim().toLowerCase() : "";
+  const wanted = plain(given);
   if (!wanted || typeof current !== "string") return [];
   const linksToIt = ({ text }: ReadNote) =>
-    [...text.matchAll(/\[\[([^[\]|]+)(?:\|[^[\]]*)?\]\]/g)].some(([, name]) => name!.trim().toLowerCase() === wanted);
+    [...text.matchAll(/\[\[([^[\]|]+)(?:\|[^[\]]*)?\]\]/g)].some(([, name]) => plain(name) === wanted);
   return (await readNotes(folders))
     .filter((note) => note.absolutePath !== resolve(current) && linksToIt(note))
     .map(({ relativePath, kind, name, absolutePath }) => ({ relativePath, kind, name, absolutePath }));

@@ -20,7 +20,8 @@ import type {
   TextFileLeaf,
   TextFileTree,
 } from "@riziro/shared/messages";
-import { partsOf } from "../archive/segment-text";
+import { comparableText } from "@riziro/shared/text-search";
+import { createPlaceFinder, partsOf } from "../archive/segment-text";
 import { listTextFiles, readTextFile } from "../text-files";
 import { prepareEntry, type RememberedEntry } from "./remembered-entry";
 import { STARTER_FILES } from "./starter-files";
@@ -114,11 +115,10 @@ export function createGlobalMemory(directory: string) {
       if (size > MAX_BYTES) continue;
       // A file that cannot be read hides none of the others.
       const { content } = await read(relativePath).catch(() => ({ content: "" }));
-      const plain = content.toLowerCase();
-      const [place, ...others] = words.map((word) => plain.indexOf(word)).filter((index) => index >= 0);
-      if (place === undefined) continue;
-      const startIndex = Math.max(0, place - 300);
-      const endIndex = Math.min(content.length, place + words[0]!.length + 700);
+      const [place, ...others] = words.map(createPlaceFinder(content)).filter((found) => found !== undefined);
+      if (!place) continue;
+      const startIndex = Math.max(0, place[0] - 300);
+      const endIndex = Math.min(content.length, place[1] + 700);
       const excerpt = content.slice(startIndex, endIndex).toWellFormed();
       found.push({ hit: { relativePath, startIndex, endIndex, content: excerpt }, count: others.length });
     }
@@ -183,9 +183,9 @@ export function createGlobalMemory(directory: string) {
     },
 
     async search(query: string, topK?: number): Promise<MemorySearchHit[]> {
-      const wanted = typeof query === "string" ? query.trim().toLowerCase() : "";
+      const wanted = typeof query === "string" ? query : "";
       const most = Math.min(Math.max(Math.floor(Number(topK)) || 10, 1), 20);
-      const exact = wanted ? await findWords([wanted]) : [];
+      const exact = await findWords([wanted]);
       return (exact.length > 0 ? exact : await findWords(partsOf(wanted).map(({ word }) => word))).slice(0, most);
     },
 
@@ -202,12 +202,7 @@ export function createGlobalMemory(directory: string) {
 
 /** Whole lines count: "不使用 Docker" says nothing of "使用 Docker". */
 function hasConclusion(text: string, conclusion: string): boolean {
-  const plain = (line: string) =>
-    line
-      .replace(/^\s*[-*]\s+(\[推断\])?/, "")
-      .trim()
-      .replace(/\s+/g, " ")
-      .toLowerCase();
+  const plain = (line: string) => comparableText(line.replace(/^\s*[-*]\s+(\[推断\])?/, "")).text;
   return text.split("\n").some((line) => plain(line) === plain(conclusion));
 }
 

@@ -1,3 +1,4 @@
+import { comparableText } from "@riziro/shared/text-search";
 import type { Bindings } from "../../bots/bindings";
 import type { Bot } from "../../bots/bot-store";
 import type { Desk } from "../../desk";
@@ -31,6 +32,10 @@ export type Command = (
   asking: Asking,
   words: string,
 ) => ChatAnswer | Promise<ChatAnswer>;
+
+/** Whether somebody who types this means what has that name. */
+export const isCalled = (name: string, typed: string): boolean =>
+  comparableText(name).text === comparableText(typed).text;
 
 /** By its number in the list, else the one that is meant. A Core is never asked on a guess. */
 export function pick<Entry extends { id: string }>(

@@ -1,6 +1,6 @@
 import { agentRuntimeLabel } from "@riziro/shared/sessions";
 import { createModelChoice } from "../model-choice";
-import { pick, type Command } from "./command";
+import { isCalled, pick, type Command } from "./command";
 import { NO_SESSION_ON_CORE } from "./status";
 
 const NO_SESSION = "请先发送一条消息创建会话，或在 Riziro 设置中选择 Agent 渠道。";
@@ -30,10 +30,10 @@ export const chooseModel: Command = async ({ bindings, chatSessions, desk, lists
     return { kind: "channels", runtimeLabel, items };
   }
   /** Also by what it is called, on a Core. */
-  const isCalled = (wanted: string) => (one: { id: string; name: string }) =>
-    isOnCore && (one.id === wanted || one.name.toLowerCase() === wanted.toLowerCase());
+  const isMeant = (wanted: string) => (one: { id: string; name: string }) =>
+    isOnCore && (one.id === wanted || isCalled(one.name, wanted));
   const shown = lists.shownIn(asking.chatId, "channels");
-  const channel = pick(desk, channels, wantedChannel, isCalled(wantedChannel), shown);
+  const channel = pick(desk, channels, wantedChannel, isMeant(wantedChannel), shown);
   if (!channel) {
     return isOnCore
       ? "未找到唯一渠道。使用 /model 查看列表。"
@@ -53,7 +53,7 @@ export const chooseModel: Command = async ({ bindings, chatSessions, desk, lists
     const channelIndex = lists.shownIn(asking.chatId, "channels")!.indexOf(channel.id) + 1;
     return { kind: "models", channelName: channel.name, channelIndex, items };
   }
-  const model = pick(desk, offered, wantedModel, isCalled(wantedModel));
+  const model = pick(desk, offered, wantedModel, isMeant(wantedModel));
   if (!model) {
     return isOnCore
       ? "未找到唯一模型。使用 /model <渠道> 查看列表。"

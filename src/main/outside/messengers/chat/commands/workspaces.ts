@@ -1,4 +1,4 @@
-import { pick, type Command } from "./command";
+import { isCalled, pick, type Command } from "./command";
 import { recentSessionsOf, workspacesByUse } from "./sessions";
 
 export const switchWorkspace: Command = async (parts, { chatId }, wanted) => {
@@ -12,9 +12,8 @@ export const switchWorkspace: Command = async (parts, { chatId }, wanted) => {
     const items = workspaces.map(({ id, name }, place) => ({ index: place + 1, name, isCurrent: id === currentId }));
     return { kind: "workspaces", items };
   }
-  const name = wanted.toLowerCase();
-  const isCalled = (one: { name: string; slug: string }) => one.name.toLowerCase() === name || one.slug === name;
-  const workspace = pick(desk, workspaces, wanted, isCalled, lists.shownIn(chatId, "workspaces"));
+  const isMeant = ({ name, slug }: { name: string; slug: string }) => isCalled(name, wanted) || isCalled(slug, wanted);
+  const workspace = pick(desk, workspaces, wanted, isMeant, lists.shownIn(chatId, "workspaces"));
   if (!workspace) {
     if (desk.isOnCore) return "未找到唯一工作区。使用 /workspace 查看列表。";
     lists.show(chatId, "workspaces", workspaces);
