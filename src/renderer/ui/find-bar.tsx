@@ -1,12 +1,9 @@
 import { ChevronDown, ChevronUp, X } from "lucide-react";
-import type { ComponentProps, KeyboardEvent, ReactNode } from "react";
+import { useState, type ComponentProps, type KeyboardEvent, type ReactNode } from "react";
 import { IconButton } from "./icon-button";
 import { TextField } from "./text-field";
 
-interface FindBarProps extends Pick<
-  ComponentProps<typeof TextField>,
-  "ref" | "placeholder" | "onCompositionStart" | "onCompositionEnd"
-> {
+interface FindBarProps extends Pick<ComponentProps<typeof TextField>, "ref" | "placeholder"> {
   /** What screen readers call the field. */
   label: string;
   names: { previous: string; next: string; close: string };
@@ -20,9 +17,11 @@ interface FindBarProps extends Pick<
   onClose(): void;
 }
 
-/** Finds words in what is shown below it: Enter leads on, with Shift back, and Escape ends it. */
+/** Finds words in what is shown below it, and covers nothing of that: Enter leads on, with Shift back, and Escape ends it. */
 export function FindBar(props: FindBarProps) {
   const { label, names, query, onChange, status, toggles, canStep, onStep, onClose, ...field } = props;
+  /** With an input method: nobody looks for the letters of a word that is only being spelled. */
+  const [spelled, setSpelled] = useState<string>();
 
   function onKeyDown(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing) return;
@@ -35,17 +34,26 @@ export function FindBar(props: FindBarProps) {
   }
 
   return (
-    <div onKeyDown={onKeyDown} className="flex items-center gap-0.5">
+    <div
+      role="search"
+      onKeyDown={onKeyDown}
+      className="flex shrink-0 items-center gap-0.5 border-b border-border p-1.5"
+    >
       <div className="min-w-0 flex-1">
         <TextField
           {...field}
           autoFocus
           aria-label={label}
-          value={query}
-          onChange={onChange}
+          value={spelled ?? query}
+          onChange={(text) => (spelled === undefined ? onChange(text) : setSpelled(text))}
+          onCompositionStart={() => setSpelled(query)}
+          onCompositionEnd={({ currentTarget }) => {
+            setSpelled(undefined);
+            onChange(currentTarget.value);
+          }}
           trailing={
             <span role="status" className="text-caption tabular-nums">
-              {query && status}
+              {spelled === undefined && query && status}
             </span>
           }
         />

@@ -17,39 +17,34 @@ const names = { previous: "上一个匹配", next: "下一个匹配", close: "�
 export function BrowserFindBar({ state, onFind, onClose, inputRef }: BrowserFindBarProps) {
   const [query, setQuery] = useState(state?.query ?? "");
   const [matchCase, setMatchCase] = useState(state?.matchCase ?? false);
-  const [isComposing, setIsComposing] = useState(false);
   const pause = useRef<ReturnType<typeof setTimeout>>(undefined);
   const search = useEffectEvent(onFind);
   const isAnswered = state && state.query === query && state.matchCase === matchCase && !state.searching;
   // A page that takes the place of the one that was searched has not answered yet.
   useEffect(() => {
-    if (isComposing || isAnswered) return;
+    if (isAnswered) return;
     pause.current = setTimeout(() => search(query, false, true, matchCase), pauseMs);
     return () => clearTimeout(pause.current);
-  }, [query, matchCase, isComposing, isAnswered]);
+  }, [query, matchCase, isAnswered]);
 
   return (
-    <div role="search" aria-label="在网页中查找" className="shrink-0 border-b border-border p-1.5">
-      <FindBar
-        ref={inputRef}
-        label="查找网页内容"
-        placeholder="在网页中查找"
-        names={names}
-        query={query}
-        onChange={setQuery}
-        onCompositionStart={() => setIsComposing(true)}
-        onCompositionEnd={() => setIsComposing(false)}
-        status={isAnswered ? `${state.activeMatchOrdinal}/${state.matches}` : "…"}
-        toggles={[
-          { label: "区分大小写", icon: <CaseSensitive />, isOn: matchCase, onToggle: () => setMatchCase(!matchCase) },
-        ]}
-        canStep={query !== "" && !isComposing}
-        onStep={(direction) => {
-          clearTimeout(pause.current);
-          onFind(query, true, direction === "next", matchCase);
-        }}
-        onClose={onClose}
-      />
-    </div>
+    <FindBar
+      ref={inputRef}
+      label="查找网页内容"
+      placeholder="在网页中查找"
+      names={names}
+      query={query}
+      onChange={setQuery}
+      status={isAnswered ? `${state.activeMatchOrdinal}/${state.matches}` : "…"}
+      toggles={[
+        { label: "区分大小写", icon: <CaseSensitive />, isOn: matchCase, onToggle: () => setMatchCase(!matchCase) },
+      ]}
+      canStep={query !== ""}
+      onStep={(direction) => {
+        clearTimeout(pause.current);
+        onFind(query, true, direction === "next", matchCase);
+      }}
+      onClose={onClose}
+    />
   );
 }

@@ -1,5 +1,6 @@
 import { usualTerminalKeys } from "@riziro/shared/global-shortcuts";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
+import { followHands } from "../../../lib/hands";
 import { createShortcutDispatcher, type ShortcutDispatcher } from "./shortcut-dispatcher";
 
 let dispatcher: ShortcutDispatcher;
@@ -45,6 +46,33 @@ test("a key that nobody serves stays with the page, and so does one that belongs
   expect(press("b", { on: "[data-own-keys]" }).defaultPrevented).toBe(false);
   expect(press("Delete").defaultPrevented).toBe(true);
   expect(ran).toEqual(["delete"]);
+});
+
+test("a key that was pressed before its view was drawn does what it is for, unless somebody has gone on", async () => {
+  followHands();
+  const now = vi.spyOn(performance, "now").mockReturnValue(0);
+  const draw = async (id: "file-find" | "delete-item") => {
+    const release = dispatcher.on(id, note(id));
+    await Promise.resolve();
+    release();
+  };
+  press("f");
+  await draw("file-find");
+  await draw("file-find");
+  expect(ran).toEqual(["file-find"]);
+
+  press("f");
+  document.querySelector("input")!.dispatchEvent(new MouseEvent("pointerdown", { bubbles: true }));
+  await draw("file-find");
+  press("f");
+  press("b");
+  await draw("file-find");
+  press("Delete");
+  await draw("delete-item");
+  press("f");
+  now.mockReturnValue(60_000);
+  await draw("file-find");
+  expect(ran).toEqual(["file-find"]);
 });
 
 test("behind a dialog nothing happens, but the dialog can have the key for itself", () => {

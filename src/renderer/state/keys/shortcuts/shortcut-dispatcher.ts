@@ -1,5 +1,6 @@
 import { matchesShortcut, parseAccelerator, type Accelerator } from "./accelerator";
 import { isEditable } from "../../../lib/focusable";
+import { isStillAt, notePlace, type NotedPlace } from "../../../lib/hands";
 import { isForShell, isInOverlay, isOwnKey } from "../key-target";
 import { shortcuts, type Shortcut, type ShortcutId } from "./shortcut-table";
 
@@ -18,10 +19,21 @@ interface Handler {
   isExclusive: boolean;
 }
 
+/** A press for a part of the window that is still being drawn. */
+interface EarlyPress {
+  id: ShortcutId;
+  place: NotedPlace;
+  at: number;
+}
+
+/** A window can be used a second before its open tab is there, and on a busy machine some more. */
+const LONGEST_DRAWING_MS = 5_000;
+
 export interface ShortcutDispatcher {
   /**
    * Says what a shortcut does, until the returned function is called. Of several handlers all run, unless one is
-   * exclusive: then only the newest of those. Where a dialog or a menu has the focus only exclusive ones count.
+   * exclusive: then only the newest of those. Where a dialog or a menu has the focus only exclusive ones count. Whoever has
+   * just pressed the keys and waits for the view gets what they wanted.
    */
   on(id: ShortcutId, run: () => void, options?: { exclusive?: boolean }): () => void;
   dispatch(event: KeyboardEvent): void;
@@ -41,6 +53,7 @@ const table = Object.entries(shortcuts) as [ShortcutId, Shortcut][];
 export function createShortcutDispatcher(isMac: boolean): ShortcutDispatcher {
   const handlers = new Map<ShortcutId, Handler[]>();
   let suspensions = 0;
+  let early: EarlyPress | undefined;
   let own: OwnAccelerators = {};
   let { usual = {}, resting = [] }: Surroundings = {};
   const usualKeysOf = (id: ShortcutId) => usual[id] ?? shortcuts[id][isMac ? "mac" : "other"];
@@ -62,6 +75,14 @@ export function createShortcutDispatcher(isMac: boolean): ShortcutDispatcher {
     return isInOverlay(target) ? [] : registered;
   }
 
+  function catchUp(): void {
+    if (!early) return;
+    const { id, place, at } = early;
+    early = undefined;
+    if (suspensions > 0 || !isStillAt(place) || performance.now() - at > LONGEST_DRAWING_MS) return;
+    for (const { run } of handlersOf(id, document.activeElement)) run();
+  }
+
   return {
     keysOf,
     usualKeysOf,
@@ -69,6 +90,8 @@ export function createShortcutDispatcher(isMac: boolean): ShortcutDispatcher {
     on(id, run, { exclusive = false } = {}) {
       const handler = { run, isExclusive: exclusive };
       handlers.set(id, [...(handlers.get(id) ?? []), handler]);
+      // What is drawn together with it may want the key for itself.
+      if (early?.id === id) queueMicrotask(catchUp);
       return () =>
         void handlers.set(
           id,
@@ -77,6 +100,7 @@ export function createShortcutDispatcher(isMac: boolean): ShortcutDispatcher {
     },
 
     dispatch(event) {
+      early = undefined;
       if (suspensions > 0 || event.isComposing || isForShell(event) || isOwnKey(event)) return;
       const isInText = isEditable(event.target);
       // A web page uses such keys itself, and only its loading is stopped from here.
@@ -87,7 +111,12 @@ export function createShortcutDispatcher(isMac: boolean): ShortcutDispatcher {
           !(definition.skipInEditable && isPassedOver(id)) && matchesShortcut(event, accelerator),
       );
       const meant = handlersOf(binding?.id, event.target);
-      if (meant.length === 0) return;
+      if (meant.length === 0) {
+        // Nothing is changed so late.
+        if (binding && binding.definition.category !== "edit")
+          early = { id: binding.id, place: notePlace(), at: performance.now() };
+        return;
+      }
       event.preventDefault();
       event.stopPropagation();
       // A key that is held down does a thing once.

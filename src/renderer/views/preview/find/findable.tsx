@@ -34,14 +34,8 @@ export function Findable({ isActive, children }: { isActive: boolean; children: 
       ref={area}
       onFocus={() => setHasFocus(true)}
       onBlur={({ relatedTarget }) => setHasFocus(area.current?.contains(relatedTarget) ?? false)}
-      className="relative h-full"
+      className="flex h-full flex-col"
     >
-      <PreviewFinderPlace value={setOffered}>
-        {/* A click gives it the focus, and with it the keys. */}
-        <div ref={setContent} tabIndex={-1} className="h-full outline-none">
-          {children}
-        </div>
-      </PreviewFinderPlace>
       {isOpen && finder && (
         <PreviewFindBar
           finder={finder}
@@ -52,6 +46,12 @@ export function Findable({ isActive, children }: { isActive: boolean; children: 
           }}
         />
       )}
+      <PreviewFinderPlace value={setOffered}>
+        {/* A click gives it the focus, and with it the keys. */}
+        <div ref={setContent} tabIndex={-1} className="relative min-h-0 flex-1 outline-none">
+          {children}
+        </div>
+      </PreviewFinderPlace>
     </div>
   );
 }

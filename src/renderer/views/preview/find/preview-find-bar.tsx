@@ -74,28 +74,22 @@ export function PreviewFindBar({ finder, onClose }: { finder: PreviewFinder; onC
     if (next !== undefined) setAnswer((now) => now && { ...now, active: next });
   }
   return (
-    <div
-      role="search"
-      data-riziro-find-ignore
-      className="absolute top-2 right-4 left-4 z-2 ml-auto max-w-100 rounded-md bg-popover p-1 shadow-floating"
-    >
-      <FindBar
-        label="在文件中查找"
-        placeholder="查找"
-        names={names}
-        query={query}
-        onChange={setQuery}
-        status={statusOf(found)}
-        toggles={toggles.map(({ option, label, Icon }) => ({
-          label,
-          icon: <Icon />,
-          isOn: options[option],
-          onToggle: () => setOptions({ ...options, [option]: !options[option] }),
-        }))}
-        canStep={found !== undefined && found.count > 0}
-        onStep={(direction) => void step(direction)}
-        onClose={onClose}
-      />
-    </div>
+    <FindBar
+      label="在文件中查找"
+      placeholder="查找"
+      names={names}
+      query={query}
+      onChange={setQuery}
+      status={statusOf(found)}
+      toggles={toggles.map(({ option, label, Icon }) => ({
+        label,
+        icon: <Icon />,
+        isOn: options[option],
+        onToggle: () => setOptions({ ...options, [option]: !options[option] }),
+      }))}
+      canStep={found !== undefined && found.count > 0}
+      onStep={(direction) => void step(direction)}
+      onClose={onClose}
+    />
   );
 }
