@@ -5,7 +5,7 @@ import { InMemoryCredentialStore } from "@earendil-works/pi-ai";
 import * as pi from "@earendil-works/pi-coding-agent";
 import { CHAT_KEY } from "../e2e/frame/chat";
 
-export interface BareTurn {
+interface BareTurn {
   url: string;
   cwd: string;
   home: string;

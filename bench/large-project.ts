@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 
-export interface LargeProject {
+interface LargeProject {
   folder: string;
   /** Beside it, for whatever the measurement needs. */
   home: string;

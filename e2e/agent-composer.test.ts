@@ -10,6 +10,7 @@ import {
   bannerOf,
   bash,
   isRead,
+  nameOnDisk,
   reply,
   sessionInFront,
   storedAgentMessages,
@@ -274,7 +275,7 @@ test("choices hold, a refused message returns with its files, and a failed turn 
   expect(successorId).not.toBe(sessionId);
   // What its agent makes of the file is its own.
   const [copy] = prompts({ ...agent, sessionId: successorId });
-  expect(copy).toBe(prompts(agent)[0]!.replace(sessionId, successorId));
+  expect(copy).toBe(prompts(agent)[0]!.replace(nameOnDisk(sessionId), nameOnDisk(successorId)));
   for (const name of [/^自动审批：/, "预设：代码", "Agent 内核：Claude"]) await button(page, name).waitFor();
   await turnHasEnded(page);
 

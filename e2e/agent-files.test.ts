@@ -8,7 +8,7 @@ import { dropFiles } from "./frame/drag";
 import { test } from "./frame/test";
 
 test("the file panel follows the project, and takes a change back after asking", async ({ startAgent }) => {
-  const { page, provider, home, cwd } = await startAgent({ project: true, permissionMode: "auto" });
+  const { page, provider, home, cwd, core } = await startAgent({ project: true, permissionMode: "auto" });
   // The panel stays in sight beside the file that it opens.
   await page.setViewportSize({ width: 1900, height: 900 });
   const notes = `${"行\n".repeat(40)}旧的一行\n`;
@@ -79,7 +79,8 @@ test("the file panel follows the project, and takes a change back after asking",
   await panel.getByRole("button", { name: "notes.txt" }).hover();
   await panel.getByRole("button", { name: "还原文件变更" }).click();
   const question = page.getByRole("alertdialog");
-  await question.getByText("本会话的 Agent 改过它。").waitFor();
+  // A Core does not tell who has written in a file, and nothing is claimed.
+  await question.getByText(core ? /^它会回到最近一次提交的样子。/ : /^本会话的 Agent 改过它。/).waitFor();
   expect(readFileSync(file_path, "utf8")).toContain("新的一行");
   await question.getByRole("button", { name: "还原" }).click();
   await question.waitFor({ state: "detached" });

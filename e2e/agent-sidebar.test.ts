@@ -30,7 +30,7 @@ test("agent sessions are found, named, put away and deleted in their workspaces,
     { title: "没看过的", completedButUnconfirmed: true },
     ...[..."甲乙丙丁戊己庚辛壬癸"].map((name) => ({ title: `报表${name}`, workspace: "财务" })),
   ]);
-  const { page, riziro } = await startAgent({ homeFiles });
+  const { page, riziro, core } = await startAgent({ homeFiles });
   expect(await inFront(page)).toBe("修测试");
   await page.getByText("少了一个分号。").waitFor();
 
@@ -114,14 +114,19 @@ test("agent sessions are found, named, put away and deleted in their workspaces,
   // Until the tutorial has gone, the keys are for that.
   await page.getByRole("heading", { name: "让 Agent 做事" }).waitFor({ state: "detached" });
   await page.keyboard.press("Control+W");
-  await row(page, "新 Agent 会话").click();
+  await row(page, "新 Agent 会话")
+    .filter({ has: page.getByLabel("输入框有未发送内容") })
+    .click();
   await expect.poll(() => sessionInFront(page)).toBe(draftId);
 
   await riziro.stop();
   const returned = await (await startRiziro({ home: riziro.home })).mainWindow();
   await expect.poll(() => editorOf(returned).innerText()).toBe("还没发出去的话");
   expect(await tabs(returned)).toEqual(["草稿纸", "修测试", "看过了", "新对话", "很长的会话", "新 Agent 会话"]);
-  expect(await lines(returned)).toEqual(["官网", "新 Agent 会话", "默认工作区", "很长的会话", "修测试", "财务"]);
+  // A Core has one draft for each workspace: the other one is a session like any.
+  const other = core ? ["新 Agent 会话"] : [];
+  const listed = ["官网", ...other, "新 Agent 会话", "默认工作区", "很长的会话", "修测试", "财务"];
+  expect(await lines(returned)).toEqual(listed);
   await list(returned).getByRole("img", { name: "未读" }).waitFor();
 
   await choose(returned, "修测试", "删除会话");

@@ -11,7 +11,7 @@ import { projectFolder } from "../../tools/setup/project.mjs";
 import { addressesFile } from "../../tools/testing/addresses-file";
 
 /** As a person has it who has unpacked a release, with an update server on this machine. */
-export interface InstalledRelease {
+interface InstalledRelease {
   installation: Installation;
   server: UpdateServer;
   environment: Record<string, string>;

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 
-export interface ScreenReader {
+interface ScreenReader {
   /** What the page has to say of its own accord, as it stands now. */
   told(): Promise<string>;
   /** Where the keys are: its role, its name and what describes it. */

@@ -6,7 +6,7 @@ import type { Automation } from "@riziro/shared/messages";
 
 const HOUR_MS = 3_600_000;
 
-export interface StoredPlanning {
+interface StoredPlanning {
   events?: number;
   todos?: number;
   automations?: readonly Partial<Automation>[];

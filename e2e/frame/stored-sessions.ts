@@ -5,7 +5,7 @@ import type { AgentSessionRecord } from "@riziro/shared/sessions";
 /** A text, or a block of any other kind. */
 export type StoredLine = string | object;
 
-export interface StoredSession extends Partial<AgentSessionRecord> {
+interface StoredSession extends Partial<AgentSessionRecord> {
   title: string;
   /** Prompt and answer in turn. Between them may stand calls, each with its result. */
   messages?: readonly StoredLine[];

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 
-export interface WindowPlace {
+interface WindowPlace {
   left: number;
   top: number;
   width: number;

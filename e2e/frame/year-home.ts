@@ -33,7 +33,7 @@ const projects = ["官网改版", "报表服务", "小程序", "数据清洗", "
 );
 
 /** A home in which somebody has worked every day for a year, and all that it is connected to. */
-export interface YearHome {
+interface YearHome {
   readonly home: string;
   /** Every start needs it, or bots would look for their platforms in the world. */
   readonly environment: Record<string, string>;

@@ -18,7 +18,7 @@ interface Peer {
   key: string;
 }
 
-export interface AccountServiceOptions {
+interface AccountServiceOptions {
   /** Who answers for its models, and draws its pictures. */
   models: Peer;
   pictures?: Peer;
@@ -63,7 +63,7 @@ interface Order {
   answer: Answer;
 }
 
-export interface HeardRequest {
+interface HeardRequest {
   method: string;
   path: string;
   body: Fields;
@@ -87,8 +87,6 @@ const PLANS = {
   plans: { standard: plan(29, 100, 10), plus: plan(59, 300, 25), pro: plan(129, 900, 60) },
   vip: { price: 199, discount: 0.8, extraDrip: 20 },
 };
-
-export type AccountService = Awaited<ReturnType<typeof startAccountService>>;
 
 export async function startAccountService({ models, pictures, port = 0 }: AccountServiceOptions) {
   const state = {

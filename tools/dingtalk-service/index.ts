@@ -10,7 +10,7 @@ import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 
 const ROBOT_MESSAGES = "/v1.0/im/bot/messages/get";
 
-export interface WrittenMessage {
+interface WrittenMessage {
   text?: string;
   pictures?: readonly Uint8Array[];
   /** The name of one that is sent by itself. */

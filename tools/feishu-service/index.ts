@@ -11,7 +11,7 @@ import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 
 type Fields = Record<string, unknown>;
 
-export interface FeishuWrittenMessage {
+interface FeishuWrittenMessage {
   text?: string;
   pictures?: readonly Uint8Array[];
   file?: { name: string; data: Uint8Array };
@@ -57,7 +57,7 @@ export async function startFeishuService(app: { appId: string; appSecret: string
   const tokens = new Set<string>();
   const files = new Map<string, Uint8Array>();
   const messages: SaidMessage[] = [];
-  const cards = new Map<string, { content: Fields; sequence: number; versions: number }>();
+  const cards = new Map<string, { content: Fields; sequence: number }>();
   const groups = new Map<string, Group>();
   const taken = new Map<string, SaidMessage>();
   const waiting = new Map<string, { frames: Uint8Array[]; acknowledged: PromiseWithResolvers<void> }>();
@@ -213,7 +213,7 @@ export async function startFeishuService(app: { appId: string; appSecret: string
         return done({ user: { open_id: id, name: `${id} 的名字` } });
       case "POST cardkit/cards": {
         const cardId = randomUUID();
-        cards.set(cardId, { content: checkCard(String(given.data)), sequence: 0, versions: 1 });
+        cards.set(cardId, { content: checkCard(String(given.data)), sequence: 0 });
         return done({ card_id: cardId });
       }
       case "PUT cardkit/cards/:id": {
@@ -224,7 +224,7 @@ export async function startFeishuService(app: { appId: string; appSecret: string
         const card = cards.get(id)!;
         if (Number(given.sequence) <= card.sequence) return refuse(300317, "sequence number compare failed");
         const content = checkCard((given.card as { data: string }).data);
-        cards.set(id, { content, sequence: Number(given.sequence), versions: card.versions + 1 });
+        cards.set(id, { content, sequence: Number(given.sequence) });
         return done({});
       }
       default:
@@ -303,8 +303,6 @@ export async function startFeishuService(app: { appId: string; appSecret: string
     isWaiting: () => waiting.size > 0,
     /** What the bot has said in a chat, in order: the texts of each message or card, as it is now. */
     answersIn: (chatId: string): string[] => ofBot(chatId).map((message) => textsOf(drawnIn(message)).join("\n")),
-    cardsIn: (chatId: string): Fields[] => ofBot(chatId).map(drawnIn),
-    versionsOfCards: () => [...cards.values()].map(({ versions }) => versions),
 
     /** Resolves with the message's id when the bot has acknowledged it. */
     async write({ text = "", pictures = [], file, repliesTo, mentions = [], to, ...given }: FeishuWrittenMessage) {

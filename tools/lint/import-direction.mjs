@@ -10,7 +10,7 @@
 import path from "node:path";
 
 /** The house of a file or folder, from its path within the project. */
-export function houseOf(projectPath) {
+function houseOf(projectPath) {
   const [first, second, third, fourth = ""] = projectPath.split("/");
   if (first === "packages" && second) return { kind: lowest.includes(second) ? second : "package", name: second };
   if (first !== "src") return { kind: first, name: first };
@@ -46,7 +46,7 @@ const mayImport = {
 };
 
 /** Undefined when the import is fine, otherwise what is wrong and what to do instead. */
-export function importFault(from, to) {
+function importFault(from, to) {
   if (from.kind === to.kind && from.name === to.name) return undefined;
   if (isPackage(from) && isPackage(to)) {
     if (packageFloorOf(to) < packageFloorOf(from)) return undefined;

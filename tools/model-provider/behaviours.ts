@@ -11,7 +11,7 @@ import { playScript, type Script } from "./script";
 import type { Habits } from "./services";
 import type { CatalogPage, Model, Wire } from "./wires";
 
-export interface Exchange {
+interface Exchange {
   readonly wire: Wire;
   readonly response: ServerResponse;
   /** To read a long question takes this provider some milliseconds, and nobody is to measure them as their own. */

@@ -32,7 +32,7 @@ export function keysOf({ headers }: IncomingMessage, address: URL): string[] {
 }
 
 /** Enough to see whether two requests came with the same key, and nothing more. */
-export function fingerprint(key: string): string {
+function fingerprint(key: string): string {
   return `#${createHash("sha256").update(key).digest("hex").slice(0, 8)}`;
 }
 

@@ -9,7 +9,7 @@ interface Seen {
 }
 
 /** Where the demo has its shop. */
-export const DEMO_SHOP = "http://127.0.0.1:4023";
+const DEMO_SHOP = "http://127.0.0.1:4023";
 
 const call = (name: string, input: object): ScriptStep => ({ call: name, with: input });
 const observe = call("BrowserObserve", {});

@@ -82,7 +82,7 @@ function pinOf(carrier: TLSSocket): string {
     .digest("base64")}`;
 }
 
-export interface Pairing {
+interface Pairing {
   deviceId: string;
   credential: string;
   bindingId: string;

@@ -5,7 +5,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { pngOf } from "../sample-files/png";
 import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 
-export interface PictureServiceRequest {
+interface PictureServiceRequest {
   readonly method: string;
   readonly path: string;
   readonly key: string | undefined;
@@ -28,7 +28,7 @@ export interface PictureServiceOptions {
   leaveAt?: string;
 }
 
-export interface PictureService {
+interface PictureService {
   readonly url: string;
   readonly requests: readonly PictureServiceRequest[];
   /** Those that are still to come; more can be added. */

@@ -22,14 +22,14 @@ const shipped = [
 const forDevelopers = /^dist\/main\/compiled$|\.map$/;
 const forLibraryAuthors = /\.(d\.[cm]?ts|[cm]?js\.map)$|^node_modules\/@types\//;
 
-export interface StagedRelease extends Pick<Release, "version" | "notes" | "date"> {
+interface StagedRelease extends Pick<Release, "version" | "notes" | "date"> {
   publicKey?: string | undefined;
 }
 
 export const thisPlatform = `${process.platform}-${process.arch}`;
 
 /** Fills the folder of one version, and says what it consists of. */
-export async function stageVersion(folder: string, staged: StagedRelease): Promise<Release> {
+async function stageVersion(folder: string, staged: StagedRelease): Promise<Release> {
   const { version, notes, date, publicKey } = staged;
   const node = path.join(folder, "bin", process.platform === "win32" ? "node.exe" : "node");
   mkdirSync(path.dirname(node), { recursive: true });

@@ -3,14 +3,14 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
 import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 
-export interface FoundPage {
+interface FoundPage {
   title: string;
   url: string;
   content: string;
   score?: number;
 }
 
-export interface ServiceRequest {
+interface ServiceRequest {
   readonly method: string;
   /** With its query. */
   readonly path: string;
@@ -20,7 +20,7 @@ export interface ServiceRequest {
   isAbandoned: boolean;
 }
 
-export interface SearchService {
+interface SearchService {
   /**
    * `/search` searches and `/extract` reads a page. For trying tools of one's own, `/echo/…` answers with what it was
    * sent, and `/silence/…` never answers.

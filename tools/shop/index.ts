@@ -7,14 +7,14 @@ import { projectFolder } from "../setup/project.mjs";
 import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 import { shopAccount } from "./account";
 
-export interface Shop {
+interface Shop {
   readonly url: string;
   /** What was ordered, and where it goes. */
   readonly orders: readonly Order[];
   close(): Promise<void>;
 }
 
-export interface Order {
+interface Order {
   customer: string;
   tea: string;
   recipient: string;

@@ -6,7 +6,7 @@ import { gunzipSync, gzipSync } from "node:zlib";
 import { WebSocketServer, type WebSocket } from "ws";
 import { startLoopbackServer } from "../testing/loopback-server";
 
-export interface SpeechSession {
+interface SpeechSession {
   readonly request: Record<string, Record<string, unknown>>;
   /** All sound that came. */
   readonly sound: Buffer;
@@ -31,8 +31,6 @@ const [REQUEST, AUDIO, ANSWER, ERROR] = [1, 2, 9, 15];
 const LAST = 2;
 /** A quiet room is below it. */
 const SPOKEN = 0.002;
-
-export type SpeechService = Awaited<ReturnType<typeof startSpeechService>>;
 
 export async function startSpeechService(options: SpeechServiceOptions) {
   const sessions: SpeechSession[] = [];
@@ -91,7 +89,7 @@ export async function startSpeechService(options: SpeechServiceOptions) {
 }
 
 /** The mean level, between 0 and 1. */
-export function loudnessOf(sound: Buffer): number {
+function loudnessOf(sound: Buffer): number {
   let sum = 0;
   for (let place = 0; place + 1 < sound.length; place += 2) sum += Math.abs(sound.readInt16LE(place));
   return sum / (sound.length / 2 || 1) / 32_768;

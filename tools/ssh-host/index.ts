@@ -9,7 +9,7 @@ import { freePort } from "../testing/loopback-server";
 const SSHD = "/usr/sbin/sshd";
 export const hasSshServer = (): boolean => existsSync(SSHD) && userInfo().uid === 0;
 
-export interface TestSshHost {
+interface TestSshHost {
   /** As the person's settings call it. */
   name: string;
   /** Its home. */

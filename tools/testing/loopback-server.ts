@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo, Socket } from "node:net";
 
-export interface LoopbackServer {
+interface LoopbackServer {
   /** "127.0.0.1:port" */
   readonly host: string;
   /** Without "/" at its end. */

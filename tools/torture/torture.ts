@@ -11,7 +11,7 @@ import { createSmallDisk, type SmallDisk } from "./small-disk";
 import { subjects } from "./subjects";
 import { buildWriter, startWriter, type Writer } from "./writer-process";
 
-export interface TortureReport {
+interface TortureReport {
   steps: number;
   deaths: number;
   /** How often the disk had no room for a step. */

@@ -9,7 +9,7 @@ import { sendJson, startLoopbackServer } from "../testing/loopback-server";
 
 const HELD_MS = 2000;
 
-export interface WrittenMessage {
+interface WrittenMessage {
   text?: string;
   pictures?: readonly Uint8Array[];
   files?: readonly { name: string; data: Uint8Array }[];

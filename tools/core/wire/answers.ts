@@ -87,7 +87,7 @@ const run = z.object({
   runtime: text.optional(),
   failureReason: text.optional(),
 });
-export const snapshot = z.object({
+const snapshot = z.object({
   cursor: text,
   sessions: z.array(record),
   tombstones: z.array(z.looseObject({ sessionId: text })),

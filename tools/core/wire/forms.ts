@@ -79,7 +79,7 @@ function all(form: z.ZodType, words: string): Record<string, z.ZodType> {
 }
 
 /** What begins a turn. */
-export const turn = z.strictObject({
+const turn = z.strictObject({
   prompt: text,
   rawUserMessage: text,
   uuid: text,

@@ -16,7 +16,6 @@ export const frameToCore = z.discriminatedUnion("type", [
   z.strictObject({ type: z.literal("ping") }),
   z.strictObject({ type: z.literal("desktop_host_response"), response }),
 ]);
-export type FrameToCore = z.infer<typeof frameToCore>;
 export type HostResponse = z.infer<typeof response>;
 
 /** The answers of commands that have one. */

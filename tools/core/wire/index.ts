@@ -8,7 +8,7 @@ import { bodies, forms, queries } from "./forms";
 import { operations, type Place } from "./operations";
 
 export { commandAnswers, frameToCore, tellable } from "./frames";
-export type { FrameFromCore, FrameToCore, HostRequest, HostResponse } from "./frames";
+export type { FrameFromCore, HostRequest, HostResponse } from "./frames";
 export type { Place } from "./operations";
 
 export const PROTOCOL = { version: 1, socket: { path: "/ws", name: "riziro.v1" } } as const;
@@ -18,7 +18,7 @@ export class WireError extends Error {
   readonly status = 400;
 }
 
-export type Route = keyof typeof bodies | keyof typeof queries;
+type Route = keyof typeof bodies | keyof typeof queries;
 export interface Call {
   route: Route | "operation";
   /** The session, or the place of the operation. */

@@ -1,10 +1,8 @@
 /** What people have written, and whether it was taken. Each text holds a number of its own, by which it is found again. */
 
-export const places = ["agent", "chat", "todo", "event", "goal"] as const;
+const places = ["agent", "chat", "todo", "event", "goal"] as const;
 export type Place = (typeof places)[number];
 export type Found = Record<Place, readonly string[]>;
-
-export type Ledger = ReturnType<typeof createLedger>;
 
 export function createLedger() {
   const written = new Map<string, { place: Place; isTaken: boolean; deed: string; isRefused(mark: string): boolean }>();

@@ -1,8 +1,6 @@
 /** The way from this computer to everybody else, which breaks, goes silent and comes back as another one. */
 import { connect, createServer, type AddressInfo, type Socket } from "node:net";
 
-export type Network = Awaited<ReturnType<typeof createNetwork>>;
-
 export async function createNetwork() {
   let state: "whole" | "broken" | "silent" = "whole";
   const lines = new Set<{ near: Socket; far: Socket }>();

@@ -1,5 +1,4 @@
 // A provider fails in the same ways whichever runtime asks it, so both read its failures here.
-export { serviceFailureIn } from "./error-code";
 export { describeFailure, failureOf } from "./describe-failure";
 export { extractErrorDetails } from "./error-details";
 export { isNetworkFailureText } from "./failure-texts";

@@ -3,7 +3,7 @@ import { raisedText, type Raise } from "../raised-text";
 import type { TextRun } from "./garbled-text";
 
 /** As the PDF library tells them. */
-export interface PdfText {
+interface PdfText {
   str: string;
   fontName: string;
   hasEOL: boolean;

@@ -20,7 +20,6 @@ interface Paragraph {
   html: string;
   heading: number;
   align: string | undefined;
-  isInTable: boolean;
 }
 
 const alignments = [undefined, "center", "right", "justify"];
@@ -150,7 +149,6 @@ function createPage() {
         html,
         heading: style >= 1 && style <= 9 ? Math.min(style, 6) : 0,
         align: alignments[value(0x2461) ?? value(0x2403) ?? 0],
-        isInTable,
       };
       if (!isInTable) {
         endTable();

@@ -65,10 +65,7 @@ export interface CoreOperation {
   profilePassword?: string;
 }
 
-/** How a Core refuses: the text is for the person. */
-export type CoreRefusal = { error: string; code?: string } | { error: ChatRefusal };
-
-/** Of a question in a chat: it was certainly not taken on. */
+/** How a Core refuses a question in a chat: it was certainly not taken on. */
 export interface ChatRefusal {
   version: 1;
   disposition: "rejected";

@@ -48,7 +48,7 @@ export const HELD_FOR_INSTRUCTIONS =
 export type { PersonRequest };
 
 /** What there is for each kind of request. A new kind is asked for wherever it needs a row. */
-export type ByKind<Answer, Arguments extends unknown[] = []> = {
+type ByKind<Answer, Arguments extends unknown[] = []> = {
   readonly [Kind in RequestKind]: (request: RequestOf<Kind>, ...rest: Arguments) => Answer;
 };
 export const byKind =

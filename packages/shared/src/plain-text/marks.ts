@@ -12,7 +12,7 @@ const everywhere = [
   /<!--[^]{0,5000}?-->/,
 ];
 
-export type FoundMark = Partial<Record<string, string>>;
+type FoundMark = Partial<Record<string, string>>;
 
 /** A text in which `write` has taken the place of each mark. It gets the parts of the mark, and the sign before it. */
 export function markReader(

@@ -29,7 +29,7 @@ export function normalizeOllamaRoot(address: string): string {
 }
 
 /** A program on the user's machine serves OpenAI's protocol under "/v1", also when only its port was typed. */
-export function completeLocalServiceBaseUrl(address: string): string {
+function completeLocalServiceBaseUrl(address: string): string {
   const { origin, path } = splitAddress(address);
   return origin && !path ? appendPath(address, "/v1") : normalizeOpenAiBaseUrl(address);
 }

@@ -13,7 +13,7 @@ const FIELD =
   /([\w-]*(?:key|token|secret|passw|pwd|auth|credential|appid)[\w-]*)(["']?\s*[=:]\s*["']?)((?:Bearer |Basic )?[^"'&;\s{}]*)/gi;
 
 /** Gets each key with the name of its place, and answers what shall stand there. An empty one is a place, too. */
-export type KeyTurn = (place: string, key: string) => string;
+type KeyTurn = (place: string, key: string) => string;
 
 interface Way {
   args?: unknown;

@@ -1,6 +1,6 @@
 export { cellAt, cellNumber } from "./formulas/calculator";
 export { columnOf, relativeFormula } from "./formulas/parse";
-export { Fault, type Value } from "./formulas/values";
+export { Fault } from "./formulas/values";
 export { builtInFormat, isDateSection, sectionsOf } from "./number-formats";
 export { numberText } from "./number-text";
 export { inNumerals } from "./numerals";

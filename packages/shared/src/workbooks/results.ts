@@ -15,7 +15,7 @@ import { fault, type Value } from "./formulas/values";
 import { attribute, cells, decoded, plainText } from "./xml";
 
 /** Empty for one that is not there. */
-export type ReadPart = (name: string) => string;
+type ReadPart = (name: string) => string;
 
 const BOOK = "xl/workbook.xml";
 

@@ -242,7 +242,6 @@ export function createGlobalSkills(directory: string) {
     pathOf,
     addToIndex,
     removeFromIndex,
-    readGlobalSkillRecord,
     syncBuiltinGlobalSkills,
     settle,
   };

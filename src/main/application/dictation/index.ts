@@ -130,9 +130,6 @@ export function createDictation(ports: DictationPorts) {
   const toggle = (): Promise<void> => (calling ??= call().finally(() => (calling = undefined)));
 
   return {
-    get isUnderWay() {
-      return isUnderWay;
-    },
     /** The key and the button: they begin a dictation, and end the one that is under way. */
     toggle,
     async prepare(): Promise<void> {

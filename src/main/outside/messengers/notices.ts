@@ -12,7 +12,7 @@ import type { MessengersPorts } from "./ports";
 
 export type ChatNotices = ReturnType<typeof createChatNotices>;
 
-export interface AutomationEnd {
+interface AutomationEnd {
   automation: Automation;
   run: AutomationRun;
 }

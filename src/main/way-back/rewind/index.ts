@@ -27,7 +27,6 @@ import { RewindError } from "./rewind-error";
 
 export { registerRewindHandlers } from "./handlers";
 export { createNoticeCompanion } from "./notice";
-export type { RewindPorts };
 
 export type Rewind = ReturnType<typeof createRewind>;
 

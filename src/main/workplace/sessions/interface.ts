@@ -167,7 +167,7 @@ export interface SessionDataRow extends SessionFiles {
 }
 
 /** Where a kind of data comes from. What a rewind and its undo do to it follows from that. */
-export type DataSource =
+type DataSource =
   /** Each time it is asked for it is read from the log, or found through it. */
   | "the log"
   /**

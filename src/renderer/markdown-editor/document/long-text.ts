@@ -18,7 +18,7 @@ const words = /^[\p{L}\p{N} ，。、；：？！]*$/u;
 const isBehindWord = (text: string) => /[\p{L}\p{N}]$/u.test(text) && !/[&<[@:/.][\w/.#-]*$/.test(text.slice(-100));
 
 /** What has come in the place of other words, behind a letter of the same text. Undefined where more has changed. */
-export function typedWords(old: Node, block: Node): { from: number; to: number; newTo: number } | undefined {
+function typedWords(old: Node, block: Node): { from: number; to: number; newTo: number } | undefined {
   const from = old.content.findDiffStart(block.content);
   const ends = old.content.findDiffEnd(block.content);
   if (!from || !ends || !block.sameMarkup(old)) return undefined;

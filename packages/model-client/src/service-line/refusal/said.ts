@@ -2,7 +2,7 @@
 import { asText, asTextOrNumber, isRecord, parseJson } from "@riziro/shared";
 import { describePage, isPage } from "../foreign-text";
 
-export interface Said {
+interface Said {
   /** The service's own sentence. Empty when it has none. */
   words: string;
   codes: string[];

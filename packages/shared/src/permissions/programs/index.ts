@@ -25,7 +25,7 @@ export const rowOf = (word: string): Program => {
 };
 
 /** As the system has it. A project can have a program of any name, so there is none for one in another folder. */
-export const systemRowOf = (word: string): Program => (isElsewhere(word) ? {} : rowOf(word));
+const systemRowOf = (word: string): Program => (isElsewhere(word) ? {} : rowOf(word));
 export const isElsewhere = (word: string) => /[\\/]/.test(word.replace(/^(\/usr)?\/bin\//, ""));
 
 /** Of the command that these words name. */
@@ -70,7 +70,7 @@ export function unwrapped(given: readonly string[]): { settings: string[]; words
 const takesValue =
   /^(--filter|-F|--dir|-C|--prefix|-w|--workspace|--cwd|-f|--file|-p|--project-name|--project|--profile|--env-file|-n|--namespace|--context|--region|-R|--repo|-H|--host|--directory|--with)$/;
 
-export interface Call extends Named {
+interface Call extends Named {
   /** The program's first, then its command's, and that of a command which belongs to that one; each with what follows. */
   rows: { row: Program; words: readonly string[] }[];
   /** The words that name the command. */

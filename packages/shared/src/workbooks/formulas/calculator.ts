@@ -23,7 +23,7 @@ export interface CellFormula {
   fills?: Area;
 }
 
-export interface CellPlace {
+interface CellPlace {
   sheet: string;
   row: number;
   column: number;

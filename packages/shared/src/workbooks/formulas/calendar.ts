@@ -8,7 +8,7 @@ export function serialOf(year: number, month: number, day: number): number {
   return serial < 61 ? serial - 1 : serial;
 }
 
-export interface Day {
+interface Day {
   year: number;
   month: number;
   day: number;

@@ -23,7 +23,7 @@ export interface TransferPorts {
 }
 
 /** Whoever has the presets of the workspaces. */
-export interface PresetKeeper {
+interface PresetKeeper {
   listAll(slug: string): readonly AgentPreset[] | Promise<readonly AgentPreset[]>;
   createIn(slug: string, draft: PresetDraft): Promise<AgentPreset>;
   portable(preset: AgentPreset, slug: string): PresetDraft;

@@ -1,7 +1,7 @@
 import { connect } from "node:net";
 import type { HttpClient } from "@riziro/desktop/network";
 
-export interface ProxyTestPorts {
+interface ProxyTestPorts {
   address(): Promise<string | undefined>;
   http: HttpClient;
   /** The service endpoint of a channel, if there is one: what the proxy is there for. */

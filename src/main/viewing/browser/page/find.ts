@@ -3,7 +3,7 @@ import type { BrowserFindState } from "@riziro/shared/messages";
 import { scriptText, valueOf, type PageFrame } from "./frames";
 import type { LivePage } from "./live-page";
 
-export interface FindRequest {
+interface FindRequest {
   query: string;
   matchCase: boolean;
   /** Go on from where the last search stood. */

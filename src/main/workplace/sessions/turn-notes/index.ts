@@ -12,8 +12,6 @@ import type { LastValue, News, SessionFork, SessionNews, SessionRewind } from ".
 import { createNotes, type NotedNews, type Notes, type NotesLine } from "./notes";
 import { readNotes } from "./notes-file";
 
-export type TurnNotes = ReturnType<typeof createTurnNotes>;
-
 /** `lastValues` are asked anew each time, by the names of their kinds. */
 export function createTurnNotes(folder: string, lastValues: () => ReadonlyMap<string, LastValue>) {
   /** Nobody else writes them. */

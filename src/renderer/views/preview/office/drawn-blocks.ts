@@ -17,7 +17,7 @@ interface TableCell {
   readonly column: number;
 }
 
-export interface RunPlace {
+interface RunPlace {
   readonly left: number;
   readonly top: number;
   readonly width: number;

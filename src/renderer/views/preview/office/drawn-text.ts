@@ -8,7 +8,7 @@ import type { PlaceInView, ViewText } from "../find/view-text";
 import { blocksOf, runsAt, writtenText, type DrawnBlock, type DrawnRun } from "./drawn-blocks";
 
 /** The pages or slides of a document. */
-export interface DrawnPages {
+interface DrawnPages {
   /** Resolves once there is none to come. */
   count(): Promise<number>;
   runsOf(page: number): Promise<readonly (DrawnRun | null)[]>;

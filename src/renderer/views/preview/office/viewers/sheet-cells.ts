@@ -2,7 +2,7 @@
 import { asCell } from "../../find/as-cell";
 import type { Worksheet, XlsxSelectionState, XlsxWorkbook } from "@silurus/ooxml/xlsx";
 
-export interface ShownRow {
+interface ShownRow {
   readonly row: number;
   /** Those in which something stands. */
   readonly cells: readonly { readonly column: number; readonly text: string }[];
