@@ -10,6 +10,14 @@ const wordsIn = async (messages: Locator) => (await messages.allInnerTexts()).ma
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const turn = (page: Page, words: string) => page.getByRole("treeitem", { name: `〈${words}〉` });
 const circleOf = (node: Locator) => node.locator("text");
+/** By a notice that has just come, once it has settled. */
+const isCovered = (element: Locator) =>
+  element.evaluate(async (own) => {
+    const notices = [...document.querySelectorAll("[data-sonner-toast]")];
+    await Promise.all(notices.flatMap((notice) => notice.getAnimations()).map(({ finished }) => finished));
+    const { x, y, width, height } = own.getBoundingClientRect();
+    return document.elementFromPoint(x + width / 2, y + height / 2) !== own;
+  });
 const press = async (page: Page, ...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
@@ -46,6 +54,7 @@ test("the tree shows both branches of an edit, and switches and deletes by mouse
   await expect.poll(() => card.innerText()).toMatch(/用户消息\s+〈问二〉\s+助手回复（1 条）\s+〈答二〉/);
   await circleOf(turn(page, "问二")).click();
   await page.getByText("主视图已切换 (4 条消息)").waitFor();
+  expect(await isCovered(circleOf(turn(page, "问改")))).toBe(false);
   expect(await shown()).toEqual(["问一", "答一", "问二", "答二"]);
   await expect.poll(() => turn(page, "问二").getAttribute("aria-current")).toBe("true");
 

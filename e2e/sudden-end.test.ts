@@ -71,7 +71,10 @@ test("a file whose changes are not saved has a mark where files are listed, also
   writeFileSync(path.join(cwd, "notes.txt"), "第一行\n");
   const openFiles = async (window: Page) => {
     await window.setViewportSize({ width: 1900, height: 900 });
-    await window.keyboard.press("ControlOrMeta+Shift+B");
+    await window.getByRole("button", { name: "文件面板", exact: true }).waitFor();
+    // The browser may have stored before the kill that the panel was open, and may not.
+    const isOpen = await window.evaluate(() => localStorage.getItem("riziro-file-panel-open") === "true");
+    if (!isOpen) await window.keyboard.press("ControlOrMeta+Shift+B");
     const panel = window.getByRole("complementary", { name: "文件面板" });
     await panel.getByRole("button", { name: "项目", exact: true }).click();
     return panel.getByRole("treeitem", { name: "notes.txt", exact: true });

@@ -1,5 +1,6 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from "lucide-react";
 import { Toaster } from "sonner";
+import { PRESSABLE } from "../lib/pressable";
 import { sayAloud } from "../lib/say-aloud";
 import { findFreePlace, type Place } from "./free-place";
 import { leadKeys } from "./notice-keys";
@@ -10,8 +11,7 @@ const offset = { top: "var(--notice-top)", right: "var(--notice-right)" };
 /** What somebody is at: their own words, and the setting that they have just changed. */
 const inUse = "[data-message-role=user], [data-setting]:focus-within";
 
-const controls =
-  "button, a[href], [role=link], input, textarea, select, [contenteditable=true], [role=button], [role=tab], [role=slider]";
+const controls = `${PRESSABLE}, textarea, [contenteditable=true]`;
 
 /**
  * Who listens hears a notice whole, and how to come to its button. Left to itself a reader would begin with that button.

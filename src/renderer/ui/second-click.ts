@@ -1,3 +1,4 @@
+import { PRESSABLE } from "../lib/pressable";
 import { watchUnderPointer } from "./under-pointer";
 
 /**
@@ -10,8 +11,7 @@ import { watchUnderPointer } from "./under-pointer";
  * "each": it asks for a second press, or is one in a row of many that are pressed one after the other, and nothing is lost;
  * "steady": the same, but the quick second half of a double click would go unnoticed.
  */
-const CONTROL =
-  "a, button, input, label, select, textarea, summary, canvas, [contenteditable=true], [tabindex], [role=button], [role=checkbox], [role=menuitem], [role=option], [role=tab], [role=treeitem]";
+const CONTROL = `${PRESSABLE}, label, textarea, canvas, [contenteditable=true], [tabindex]`;
 /**
  * As long and as far as two presses mostly lie apart when the browser counts them as one double click. Whose hand is slow
  * can have set the system to more.

@@ -1,9 +1,9 @@
 import { isEditable } from "../lib/focusable";
 import { NOTICING_MS } from "../lib/hands";
+import { PRESSABLE } from "../lib/pressable";
 
-/** What does something at a press. A place to write in only gets the keys, and a page of the web has its own ways. */
-const ACTING =
-  "a, button, label, select, summary, input, [role=button], [role=checkbox], [role=link], [role=menuitem], [role=option], [role=radio], [role=switch], [role=tab], [role=treeitem]";
+/** A place to write in only gets the keys, and a page of the web has its own ways. */
+const ACTING = `${PRESSABLE}, label`;
 /** Whoever opens a menu expects it where the pointer is. */
 const EXPECTED = "[role=menu], [data-radix-popper-content-wrapper]";
 /** A hand that lies on the mouse moves it so far without a wish. */
