@@ -9,7 +9,7 @@ const fault = (filename, code, message) => ({ filename, code, errors: [{ message
 
 new RuleTester().run("import-direction", importDirection, {
   valid: [
-    file("packages/desktop/src/runtime.ts", `import "@riziro/shared/messages"; import "ws"; import "./other";`),
+    file("packages/desktop/src/runtime/index.ts", `import "@riziro/shared/messages"; import "ws"; import "./other";`),
     file(
       "src/main/application/shell/index.ts",
       `import "./quit/quit-passes"; import "@riziro/desktop"; import "node:fs";`,

@@ -1,4 +1,3 @@
 export * from "./runtime";
 export { movedInto, nearest } from "./areas";
 export type * from "./devtools";
-export type * from "./web-pages";

@@ -1,7 +1,7 @@
 import type { DevToolsEvent, DevToolsSession } from "../devtools";
 import { createListeners } from "../listeners";
 import { WindowClosedError } from "../runtime";
-import type { PageDownload, WebPage, WebPageOptions, WebPages } from "../web-pages";
+import type { PageDownload, WebPage, WebPageOptions, WebPages } from "../runtime/web-pages";
 
 interface MemoryWebPage extends WebPage {
   usedAt: number;

@@ -2,7 +2,7 @@ import { rm, statfs } from "node:fs/promises";
 import { join } from "node:path";
 import { removePatiently } from "../../files";
 import { createListeners } from "../../listeners";
-import type { PageDownload } from "../../web-pages";
+import type { PageDownload } from "../../runtime/web-pages";
 import type { Browser } from "../browser/browser-process";
 
 export interface BrowserDownloads {

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { removePatiently } from "../../files";
-import type { WebPageOptions, WebPages } from "../../web-pages";
+import type { WebPageOptions, WebPages } from "../../runtime/web-pages";
 import { createBackgroundBrowser, type BackgroundBrowser } from "../browser/background-browser";
 import type { Browser } from "../browser/browser-process";
 import type { AskedFiles } from "../file-chooser";

@@ -1,4 +1,4 @@
-import type { WebPagePart } from "../../web-pages";
+import type { WebPagePart } from "../../runtime/web-pages";
 import type { DevToolsEvent } from "../../devtools";
 import type { DevToolsPipe } from "../browser/devtools-pipe";
 

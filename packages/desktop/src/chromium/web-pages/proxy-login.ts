@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { DevToolsEvent, DevToolsSession } from "../../devtools";
-import type { ProxyLogin } from "../../web-pages";
+import type { ProxyLogin } from "../../runtime/web-pages";
 import type { Browser } from "../browser/browser-process";
 
 /** The proxy asks for its login whatever the address is. This one belongs to nobody. */

@@ -1,7 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import { createListeners } from "../../listeners";
 import type { DevToolsEvent } from "../../devtools";
-import type { WebPagePart } from "../../web-pages";
+import type { WebPagePart } from "../../runtime/web-pages";
 
 /** Tells whether the page can be heard. Sounds that scripts compute themselves are not counted. */
 export function createPageSound() {

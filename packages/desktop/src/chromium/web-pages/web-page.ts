@@ -2,7 +2,7 @@ import { modifierBits } from "@riziro/shared/web-view";
 import { createListeners } from "../../listeners";
 import { WindowClosedError, type Release } from "../../runtime";
 import type { DevToolsEvent } from "../../devtools";
-import type { PageDownload, WebPage, WebPagePart } from "../../web-pages";
+import type { PageDownload, WebPage, WebPagePart } from "../../runtime/web-pages";
 import type { PageTarget } from "../browser/page-arrivals";
 import type { PageServer } from "../page-server";
 import type { BrowserPages } from "./browser-pages";

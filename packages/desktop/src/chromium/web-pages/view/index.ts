@@ -1,6 +1,6 @@
 import type { ViewAction, ViewNews, ViewPointer } from "@riziro/shared/web-view";
 import type { WebSocket } from "ws";
-import type { WebPage } from "../../../web-pages";
+import type { WebPage } from "../../../runtime/web-pages";
 import { answerFileChooser, type AskedFiles } from "../../file-chooser";
 import type { BrowserClipboard } from "../clipboard";
 import type { PageParts } from "../page-parts";

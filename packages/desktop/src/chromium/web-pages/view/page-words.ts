@@ -1,5 +1,5 @@
 import type { DevToolsEvent, DevToolsSession } from "../../../devtools";
-import type { WebPagePart } from "../../../web-pages";
+import type { WebPagePart } from "../../../runtime/web-pages";
 import { caretScript } from "./caret";
 import { choicesScript } from "./choices";
 import { documentScript } from "./document";

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
-import type { WebPage } from "../../../web-pages";
+import type { WebPage } from "../../../runtime/web-pages";
 import type { PagePlace, PageSize } from "../page-size";
 import { followPageMovement, picturesIn, restMs, type PictureManner } from "./picture-manner";
 

@@ -2,8 +2,8 @@
  * Pages of the web. Browsers out of sight draw them, one for each profile, and never meet the browser of our windows. A
  * window shows such a page with the `WebView` of its own page: it gets pictures and sends back what the person does.
  */
-import type { DevToolsEvent, DevToolsSession } from "./devtools";
-import type { Release } from "./runtime";
+import type { DevToolsEvent, DevToolsSession } from "../devtools";
+import type { Release } from "./release";
 
 export interface WebPages {
   /** Opens an empty page. Rejects with a `WindowClosedError` when it is gone by then. */

@@ -1,0 +1,2 @@
+/** Ends what the call that returned it began. Calling it again does nothing. */
+export type Release = () => void;
