@@ -27,6 +27,7 @@ test.each([
   [places, "1、2", false, "1、2"],
   [places, "1.2", true, "1.2"],
   [places, "4", false, "4"],
+  [places, "2.0", false, "2.0"],
   [places, "去河边的那家", true, "去河边的那家"],
   [["2", "4", "8"], "3", false, "3"],
   [["2", "4", "8"], "4", false, "4"],

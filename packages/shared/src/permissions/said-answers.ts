@@ -36,7 +36,7 @@ export function saidToPlan(text: string): AnswerTo["plan"] | undefined {
 const plain = (text: string) => plainTextOf(text).normalize("NFKC").trim().toLowerCase();
 
 /** "只要第二个" */
-const ORDINAL = /^(?:就|只|选|要|用)*第([1-9一二三四五六七八九])[个项种条]?$/;
+const ORDINAL = /^(?:就|只|选|要|用)*第([1-9一二三四五六七八九])[个個项項种種条條]?$/;
 const NUMBERS = /\d+(?:\.\d+)?|[一二两三四五六七八九十百千万]+/g;
 
 /** Where the options are amounts, "3" is one, and not the third of them. */
@@ -54,7 +54,7 @@ export function optionsIn(question: UserQuestion, text: string): string[] {
     if (ordinal) return options["一二三四五六七八九123456789".indexOf(ordinal) % 9];
     const named = options.find(({ label }) => plain(label) === plain(said));
     if (named || !/^\d+(?:\.\d+)?$/.test(said)) return named;
-    if (hasPlaces(question)) return options[Number(said) - 1];
+    if (hasPlaces(question)) return /^\d+$/.test(said) ? options[Number(said) - 1] : undefined;
     const equal = options.filter(({ label }) => Number(/\d+(?:\.\d+)?/.exec(plain(label))?.[0]) === Number(said));
     return equal.length === 1 ? equal[0] : undefined;
   }

@@ -39,6 +39,8 @@ test.each([
   ["这会影响线上吗？", true],
   ["会议几点开始？", false],
   ["只删日志", true],
+  ["等领导批", true],
+  ["没风险就执行", true],
   ["取消按钮放左边", false],
   ["执行吧，不过加个超时", true],
 ])("%j speaks to a request: %s", (text, speaks) => expect(isReply(text)).toBe(speaks));

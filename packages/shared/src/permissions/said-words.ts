@@ -37,9 +37,11 @@ const SIGNS: readonly (readonly [RegExp, string])[] = [
   [/(?:现在|目前|这会儿)(?:还|先)?不(?:行|要|方便|可以)|不是现在/gu, "等等"],
   // "按照你的计划来"
   [
-    /按照?(?:[你您])?(?:说|讲|提|原|既定)?的?(?:原?计划|方案|思路|办法|想法|建议)|照原?计划|(?:按照?|照)[你您](?:[说讲提]的|的(?:来|意思))/gu,
+    /(?:按照?|照)[你您]?[说讲提]?的?(?:计划|方案|思路|办法|想法|建议)|(?:按照?|照)[你您](?:[说讲提]的|的(?:来|意思))/gu,
     "照做",
   ],
+  // "跑没跑"
+  [/(?<![不没别])(?![不没别])(\p{Script=Han}{1,2})[不没]\1/gu, "?"],
   [/\byeah,? right\b|\bconfirm it\b/gu, "?"],
   // "我看过了，可以"
   [/(?<!\p{L})(?:我|都|已经?|全部?){0,4}(?:看|检查|确认|核对|考虑|想|问)[过好完]?了(?=[\s,;。]+\p{L})/gu, ""],
@@ -57,6 +59,7 @@ const SIGNS: readonly (readonly [RegExp, string])[] = [
   [/(?<=\p{Script=Han})(?<![第十选百千项条步])[把八巴](?![\p{L}\d])/gu, "吧"],
   [/(继续|接着)([做干来跑]?)[\s,]*(?:别|不要|不)停(?![\p{Script=Han}])/gu, "$1$2"],
   [/百分之?百|100%/gu, "完全"],
+  [/计画/gu, "计划"],
   [/(?<!\d)\+1(?!\d)/gu, "，好，"],
   [/h{2,}/gu, "h"],
   [/不\s*ok|\bnot ok(?:ay)?\b/gu, "不行"],
@@ -100,15 +103,19 @@ const REPLIES: readonly (Kind | undefined)[] = ["yes", "always", "no", "wait"];
 
 /** "这会影响线上吗？", "只删日志": nothing but the request can be meant. */
 const ASKS_ABOUT_IT =
-  /^(?:那|所以|请问|真的)*(?:这(?!周|月|年)|会(?!议|员|计|话)|有(?:没有|什么)?(?:什么)?(?:风险|危险|影响|问题)|安全|危险|影响|为什么|为啥|为何|凭什么|干嘛|什么意思|啥意思|(?:why|what|is|will|does) (?:is |does |would )?(?:this|it|that)\b).*(?:[?吗呢么]|什么|啥|为何)|^is (?:this|it|that) |^(?:为什么|为啥|凭什么|什么意思|啥意思)[\p{P}\s]*$/u;
-const RESTRICTS = /^(?:只(?!是|有)|仅|除了?(?!法))/;
+  /^(?:那|所以|请问|真的)*(?:这(?!周|月|年)|不?会(?!议|员|计|话)|有(?:没有|什么)?(?:什么)?(?:风险|危险|影响|问题)|安全|危险|影响|为什么|为啥|为何|凭什么|干嘛|什么意思|啥意思|(?:why|what|is|will|does) (?:is |does |would )?(?:this|it|that)\b).*(?:[?吗呢么]|什么|啥|为何)|^is (?:this|it|that) |^(?:为什么|为啥|凭什么|什么意思|啥意思)[\p{P}\s]*$/u;
+const RESTRICTS =
+  /^(?:只(?!是|有)|仅|除了?(?!法))|(?:就|再|才能?|后)(?:执行|继续)|(?:可以|不行|同意)[的吧了]*(?:[\p{P}\s]|$)/u;
+/** What is longer comes next. */
+const SHORT_REPLY = 20;
 
 /** Whether it speaks to what was asked. Who begins otherwise, and is free to say anything, may want something else. */
 export function isReply(text: string): boolean {
   const said = plainWords(text);
   const words = wordsIn(said);
   const rest = restOf(words);
-  if (!rest || PLACES.test(rest) || TINY.test(rest) || ASKS_ABOUT_IT.test(said) || RESTRICTS.test(said)) return true;
+  if (!rest || PLACES.test(rest) || TINY.test(rest) || ASKS_ABOUT_IT.test(said)) return true;
+  if (said.length <= SHORT_REPLY && (PUTS_OFF.test(said) || RESTRICTS.test(said))) return true;
   const clause = said.split(/[\p{P}\n]+/u).find((part) => part.trim()) ?? "";
   const isAgreed = !restOf(wordsIn(clause)) && ["yes", "always"].includes(meaningOf(clause));
   return isAgreed || REPLIES.includes(words.find(({ kind }) => kind !== "aside")?.kind);

@@ -159,6 +159,12 @@ test("a file that is deleted and written anew is new, though Windows gives it th
   await repository.capture();
   run("mv ../b a; echo 2 > a");
   expect((await repository.capture()).changes).toMatchObject([{ path: "a", before: null }]);
+
+  run("rm a");
+  await repository.capture();
+  // As archives do.
+  run("echo 3 > a; touch -d 2020-01-01 a");
+  expect((await repository.capture()).changes).toMatchObject([{ path: "a", before: null }]);
 });
 
 test("the journal drops what is invalid, and gives up what has been pending for a day", () => {

@@ -148,8 +148,8 @@ export function watchRoot(root: ShadowCaptureRoot, options: RootWatchOptions) {
       return { skipped: NOT_REACHED };
     }
     // The file may be the only copy of something that lay elsewhere. Windows gives a new file the time of birth of one
-    // that had its name some seconds ago.
-    const madeAt = (!haveGone.has(path) && birthtimeMs) || mtimeMs;
+    // that had its name some seconds ago, and who unpacks a file gives it an old time of change.
+    const madeAt = haveGone.has(path) ? Math.max(birthtimeMs, mtimeMs) : birthtimeMs || mtimeMs;
     const isOlder = madeAt < last.at - tickOf(madeAt);
     return isOlder && !goneInodes.has(ino) ? { skipped: MOVED_IN } : null;
   }
