@@ -4,8 +4,10 @@ interface HostValue<Value> {
   load(): Promise<Value>;
   /** What `load` asks, when it is no operation of `desktopAPI` itself: it is read again when such an answer is outdated. */
   asks?: readonly Reading[];
-  /** Subscribes to the push that brings every new value, or only says that there is one: then `reload` gets it. */
-  /** Or only a part of it: `adjust` puts it in, unless an answer is still to come that may be older. */
+  /**
+   * Subscribes to the push that brings every new value; or only says that there is one: then `reload` gets it; or brings a part
+   * of it: `adjust` puts that in, unless an answer is still to come that may be older.
+   */
   subscribe?(take: (value: Value) => void, reload: () => void, adjust: (change: () => void) => void): () => void;
   take(value: Value): void;
   /** A Core may have it: after a new connection to that, changes may have gone unheard. */
