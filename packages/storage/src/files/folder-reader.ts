@@ -5,22 +5,13 @@ import { basename, dirname, resolve } from "node:path";
 import { errorCode } from "./error-code";
 import { anySpelling } from "./spelling";
 
-/** Under which a folder's entries are found: most desktops' disks take some different spellings for one name. */
-export const nameKey = (name: string) => (process.platform === "linux" ? name : anySpelling(name));
-
-interface Listing {
-  entries: ReadonlyMap<string, Dirent>;
-  /** Linux has such disks too: sticks, and shares of other computers. */
-  spellings: ReadonlySet<string>;
-}
-const listingOf = (entries: readonly Dirent[]): Listing => ({
-  entries: new Map(entries.map((entry) => [nameKey(entry.name), entry])),
-  spellings: new Set(entries.map(({ name }) => anySpelling(name))),
-});
+/** By `anySpelling`: whether the disk takes some names for one, only the disk knows. */
+type Listing = ReadonlyMap<string, readonly Dirent[]>;
 
 export interface FolderReader {
-  /** Reads each folder once, and none that cannot be there. Rejects when it can be entered and not be read. */
-  entriesOf(folder: string): Promise<ReadonlyMap<string, Dirent>>;
+  /** All that the disk may take for this path. Reads each folder once, and none that cannot be there. */
+  entriesLike(path: string): Promise<readonly Dirent[]>;
+  /** Both reject when the folder can be entered and not be read. */
   namesIn(folder: string): Promise<string[]>;
 }
 
@@ -30,27 +21,27 @@ export function createFolderReader(): FolderReader {
   async function isMissing(folder: string): Promise<boolean> {
     for (let [step, above] = [folder, dirname(folder)]; above !== step; [step, above] = [above, dirname(above)]) {
       const listing = await known.get(above)?.catch(() => undefined);
-      if (listing) return !listing.spellings.has(anySpelling(basename(step)));
+      if (listing) return !listing.has(anySpelling(basename(step)));
     }
     return false;
   }
   async function read(folder: string): Promise<Listing> {
-    if (await isMissing(folder)) return listingOf([]);
+    if (await isMissing(folder)) return new Map();
     try {
-      return listingOf(await readdir(folder, { withFileTypes: true }));
+      return Map.groupBy(await readdir(folder, { withFileTypes: true }), ({ name }) => anySpelling(name));
     } catch (error) {
-      if (/^(ENOENT|ENOTDIR)$/.test(errorCode(error) ?? "")) return listingOf([]);
+      if (/^(ENOENT|ENOTDIR)$/.test(errorCode(error) ?? "")) return new Map();
       throw error;
     }
   }
-  async function entriesOf(path: string): Promise<ReadonlyMap<string, Dirent>> {
+  function listingOf(path: string): Promise<Listing> {
     const folder = resolve(path);
     const listing = known.get(folder) ?? read(folder);
     known.set(folder, listing);
-    return (await listing).entries;
+    return listing;
   }
   return {
-    entriesOf,
-    namesIn: async (folder) => Array.from((await entriesOf(folder)).values(), ({ name }) => name),
+    entriesLike: async (path) => (await listingOf(dirname(path))).get(anySpelling(basename(path))) ?? [],
+    namesIn: async (folder) => [...(await listingOf(folder)).values()].flat().map(({ name }) => name),
   };
 }

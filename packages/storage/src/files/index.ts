@@ -33,7 +33,7 @@ export { readPlainFile, readPlainFileSync } from "./plain-file";
 export { flushPlaces, putInPlace } from "./put-in-place";
 export { readBytes, readBytesAtOnce } from "./read-bytes";
 export { createFolderReader, type FolderReader } from "./folder-reader";
-export { folded, isOfProcess, isWithin, realPathOf, realPathsOf, realPathsOfFew } from "./real-path";
+export { DATA_VOLUME, folded, isWithin, leadsAnywhere, realPathOf, realPathsOf, realPathsOfFew } from "./real-path";
 export { encodedAlone, separated, textOfRecord } from "./record-texts";
 export { isReplacementName, removeFolder, replaceFolder, settleReplacements } from "./replace-folder";
 export { PathOutsideError, resolveInside, resolveWithoutLinks } from "./resolve-inside";

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { removeFolder } from "../../../../tools/testing/remove-folder";
 import { knowsLinks } from "../../../../tools/testing/wine";
-import { realPathOf, realPathsOf } from "./real-path";
+import { offDataVolume, realPathOf, realPathsOf } from "./real-path";
 
 test.runIf(knowsLinks)(
   "many paths lead where each alone does, through links and to what is not there yet",
@@ -31,3 +31,15 @@ test.runIf(knowsLinks)(
     expect(found.slice(0, -1)).toEqual(Object.values(leads).flatMap((goal) => (goal ? join(root, goal) : [])));
   },
 );
+
+test.each([
+  ["/System/Volumes/Data/Users/wang/.ssh/id", "/Users/wang/.ssh/id"],
+  ["/system/volumes/data/private/etc", "/private/etc"],
+  ["/System/Volumes/Data", "/"],
+  // There is no other way to these.
+  ["/System/Volumes/Data/work/a", "/System/Volumes/Data/work/a"],
+  ["/System/Volumes/Database", "/System/Volumes/Database"],
+])("on macOS %s is %s", (path, place) => {
+  expect(offDataVolume(path, "darwin")).toBe(place);
+  expect(offDataVolume(path, "linux")).toBe(path);
+});

@@ -1,8 +1,8 @@
 /** Where a path really leads, and whether it lies in a folder. */
 import { readlink } from "node:fs/promises";
-import { basename, dirname, join, parse, sep } from "node:path";
+import { dirname, join, parse, sep } from "node:path";
 import { realpath } from "./drive-path";
-import { createFolderReader, nameKey } from "./folder-reader";
+import { createFolderReader } from "./folder-reader";
 
 const isWindows = process.platform === "win32";
 const separator = isWindows ? /[\\/]/ : "/";
@@ -17,11 +17,19 @@ export function isWithin(folder: string, path: string): boolean {
 }
 
 /**
- * Below it, links lead elsewhere for every process that asks, and the environments of others can be read. On Windows only
- * git's shell sees it, so there a pattern stays one.
+ * Below `/proc`, links lead elsewhere for every process that asks, and the environments of others can be read. On Windows
+ * only git's shell sees it, so there a pattern stays one. Below `/.vol`, macOS finds every file by its number.
  */
-export const isOfProcess = (path: string) =>
-  /^(\/proc\/(\d+|self|thread-self)|[a-z]:\\proc\\(\d+|self|[^\\]*[*?[][^\\]*))([\\/]|$)/i.test(path);
+export const leadsAnywhere = (path: string) =>
+  /^(\/proc\/(\d+|self|thread-self)|\/\.vol|[a-z]:\\proc\\(\d+|self|[^\\]*[*?[][^\\]*))([\\/]|$)/i.test(path);
+
+/** Here macOS has once more all that a person has, without a link from one place to the other. */
+export const DATA_VOLUME = "/System/Volumes/Data";
+const placesOnDataVolume =
+  /^(\/System\/Volumes\/Data)+(?=$|\/(Users|private|Applications|Library|Volumes|opt|usr\/local|cores)(\/|$))/i;
+
+export const offDataVolume = (path: string, platform = process.platform): string =>
+  platform === "darwin" ? path.replace(placesOnDataVolume, "") || "/" : path;
 
 type LinkAt = (path: string) => Promise<string | undefined>;
 const linkAt: LinkAt = (path) => readlink(path).catch(() => undefined);
@@ -46,8 +54,8 @@ export function realPathsOf(paths: readonly string[]): Promise<string[]> {
   return Promise.all(
     paths.map((path) =>
       follow(path, async (step) => {
-        const entries = await folders.entriesOf(dirname(step)).catch(() => undefined);
-        return !entries || entries.get(nameKey(basename(step)))?.isSymbolicLink() ? linkAt(step) : undefined;
+        const entries = await folders.entriesLike(step).catch(() => undefined);
+        return !entries || entries.some((entry) => entry.isSymbolicLink()) ? linkAt(step) : undefined;
       }),
     ),
   );
@@ -59,7 +67,7 @@ async function follow(absolute: string, linkAt: LinkAt): Promise<string> {
   let links = 0;
   for (let step = steps.shift(); step !== undefined; step = steps.shift()) {
     const next = step === ".." ? dirname(current) : join(current, step);
-    if (isOfProcess(next)) return next;
+    if (leadsAnywhere(next)) return next;
     const goal = links < MAX_LINKS ? await linkAt(next) : undefined;
     if (goal === undefined) {
       // Windows has short second names for files.
@@ -71,5 +79,5 @@ async function follow(absolute: string, linkAt: LinkAt): Promise<string> {
     if (root) current = root;
     steps.unshift(...goal.slice(root.length).split(separator));
   }
-  return current;
+  return offDataVolume(current);
 }

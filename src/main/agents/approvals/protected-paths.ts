@@ -1,7 +1,7 @@
 /** What no agent reads without the person's word, and what of Riziro's own it never changes without it. */
 import { lstat, readdir } from "node:fs/promises";
 import { join, relative, resolve, sep } from "node:path";
-import { isOfProcess, isWithin, readPlainFile, realPathOf, realPathsOf } from "@riziro/storage/files";
+import { DATA_VOLUME, isWithin, leadsAnywhere, readPlainFile, realPathOf, realPathsOf } from "@riziro/storage/files";
 import { findProjectServerSettings, findSecretPlaces, isServerSettings } from "@riziro/storage/root";
 import type { PathUse } from "@riziro/shared/permissions";
 import { joinAsWritten, matchesOf } from "./real-path";
@@ -71,14 +71,14 @@ export async function findProtectedPaths(
   const isOwnOutput = (real: string) =>
     ownIds.some((id) => id === keptOutput.exec(relative(root, real).replaceAll(sep, "/"))?.[1]);
   const isSecret = (real: string) =>
-    isOfProcess(real) ||
+    leadsAnywhere(real) ||
     isServerSettings(real) ||
     passwordSafe.test(real) ||
     (secrets.some((secret) => isWithin(secret, real)) && !isOwnOutput(real));
 
   async function holdsSecret(real: string): Promise<boolean> {
     const below = await Promise.all(
-      [...secrets, "/proc/self"]
+      [...secrets, "/proc/self", DATA_VOLUME]
         .filter((secret) => isWithin(real, secret))
         .map((secret) => lstat(secret).catch(() => undefined)),
     );

@@ -1,6 +1,6 @@
 /** Which places a page may see, and which it may change on whose behalf. Only real paths are ever compared. */
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
-import { isOfProcess, isWithin, personalFolders, realPathOf, temporaryFolder } from "@riziro/storage/files";
+import { isWithin, leadsAnywhere, personalFolders, realPathOf, temporaryFolder } from "@riziro/storage/files";
 import { findSecretPlaces, isServerSettings } from "@riziro/storage/root";
 import { isRecord } from "@riziro/shared";
 import { codedError } from "@riziro/shared/failures";
@@ -127,7 +127,7 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
   async function safetyCheck(): Promise<(real: string) => boolean> {
     const [secrets, isOwnData] = await Promise.all([secretPlaces(), ownData()]);
     return (real) =>
-      !isOfProcess(real) &&
+      !leadsAnywhere(real) &&
       !SYSTEM_PLACES.test(real) &&
       !isServerSettings(real) &&
       !isOwnData(real) &&
