@@ -13,11 +13,14 @@ function record(type: number, content: Buffer | Buffer[], instance = 0): Buffer 
 }
 const place = record(0xf010, Buffer.from(Int16Array.of(10, 10, 50, 50).buffer));
 
-/** With one slide, on which lie a text, and an object that brings its drawing as Windows would draw it. */
+/** With one slide, on which lie a text, and an object that brings its drawing as Windows would draw it, with its title. */
 function deck(): Uint8Array {
-  const words = [record(0x0f9f, numbers(4)), record(0x0fa0, Buffer.from("季度销售", "utf16le"))];
+  const words = (text: string) =>
+    record(0xf00d, [record(0x0f9f, numbers(4)), record(0x0fa0, Buffer.from(text, "utf16le"))]);
   const picture = record(0xf00b, Buffer.from([4, 0x41, 1, 0, 0, 0]), 1);
-  const shapes = [[], [place, record(0xf00d, words)], [picture, place]].map((parts) => record(0xf004, parts));
+  const shapes = [[], [place, words("季度销售")], [picture, place, words("单位：万元")]].map((parts) =>
+    record(0xf004, parts),
+  );
   const slide = record(0x03ee, [record(0x040c, [record(0xf003, shapes)])]);
   const store = record(0xf001, [record(0xf007, Buffer.alloc(36))]);
   const list = record(0x0ff0, [record(0x03f3, numbers(2))]);
@@ -36,7 +39,9 @@ function deck(): Uint8Array {
   return CFB.write(container, { type: "buffer" }) as Uint8Array;
 }
 
-test("where an old deck has a chart that nobody can draw, it says so", () => {
-  expect(slidesBinaryText(deck())).toBe("季度销售\n（这里的图表或图形不能预览）");
-  expect(slidesBinaryMarkup(deck())).toMatch(/季度销售.*<span class="not-shown">这里的图表或图形不能预览<\/span>/);
+test("where an old deck has a chart that nobody can draw, it says so, and keeps the words on it", () => {
+  expect(slidesBinaryText(deck())).toBe("季度销售\n（这里的图表或图形不能预览）\n单位：万元");
+  expect(slidesBinaryMarkup(deck())).toMatch(
+    /季度销售.*<span class="not-shown">这里的图表或图形不能预览<\/span>.*单位：万元/,
+  );
 });

@@ -176,17 +176,21 @@ function boxesOf(drawing: Buffer, texts: readonly Text[], pictures: readonly (st
     const own = boxOfShape(shape);
     if (!own) return;
     const { left, top, right, bottom } = place(own);
+    const add = (content: Pick<SlideBox, "html" | "text" | "isPicture">) =>
+      boxes.push({ left, top, width: right - left, height: bottom - top, ...content });
+
     const options = find(shape, SHAPE_OPTIONS);
     const pictureIndex = (options && option(options, PICTURE_INDEX)) ?? 0;
     const picture = pictures[pictureIndex - 1];
+    if (picture) add({ html: `<img alt="" src="${picture}">`, isPicture: true });
+    else if (pictureIndex > 0) add(notShown);
+
     const textPart = find(shape, SHAPE_TEXT);
     const records = textPart ? [...entries(textPart.content)] : [];
     const reference = records.find(({ type }) => type === TEXT_FROM_LIST);
     const found = reference ? texts[reference.content.readUInt32LE(0)] : textsOf(records)[0];
-    const isLeftOut = pictureIndex > 0 && !picture;
-    const html = picture ? `<img alt="" src="${picture}">` : isLeftOut ? notShown.html : found ? textMarkup(found) : "";
-    const text = isLeftOut ? notShown.text : found?.text.replace(/[\r\v]/g, "\n").trim();
-    if (html) boxes.push({ left, top, width: right - left, height: bottom - top, html, text, isPicture: !!picture });
+    const text = found?.text.replace(/[\r\v]/g, "\n").trim();
+    if (found && text) add({ html: textMarkup(found), text });
   }
 
   walk(drawing, (inner) => inner);
