@@ -223,6 +223,23 @@ test("a new session begins with its preset's model, and one that is at work keep
   expect(await newSession()).toMatchObject({ presetId: id, modelId: "model" });
 });
 
+test("a promotion that was cut off with the program is finished when it is tried again", async () => {
+  const { page, sessions, newSession, create, folder } = await start();
+  const preset = await create({ disabledTools: ["Bash"] });
+  const session = await newSession();
+  await page.call("agent:rebind-session-preset-reference", session.id, own(preset.id));
+  const file = join(folder, `${preset.id}.json`);
+  const content = readFileSync(file);
+  const promote = () => page.call("agent:promote-workspace-preset-to-global", "default", preset.id, ["default"], false);
+  const { id } = await promote();
+  // So far it had come.
+  writeFileSync(file, content);
+  expect(await promote()).toMatchObject({ id });
+  expect(await page.call("agent:list-global-presets")).toHaveLength(1);
+  expect(sessions.getSession(session.id)!.presetReference).toMatchObject(global(id));
+  expect(existsSync(file)).toBe(false);
+});
+
 test("a promoted preset goes on in the same sessions, and other workspaces can take a copy", async () => {
   const { page, sessions, newSession, create, presetOf, refusal } = await start();
   const preset = await create({ disabledTools: ["Bash"] });

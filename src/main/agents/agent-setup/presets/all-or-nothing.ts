@@ -3,8 +3,8 @@ import { PresetResolutionError } from "@riziro/shared/presets";
 /** Takes what undoes the step that was just done. */
 export type Undo = (step: () => unknown) => void;
 
-/** When a step fails, those before it are undone, the latest first. */
-export async function allOrNothing<Result>(work: (undo: Undo) => Promise<Result>): Promise<Result> {
+/** When a step fails, those before it are undone, the latest first. `failure` names the whole for who hears that one was not. */
+export async function allOrNothing<Result>(failure: string, work: (undo: Undo) => Promise<Result>): Promise<Result> {
   const done: (() => unknown)[] = [];
   try {
     return await work((step) => done.unshift(step));
@@ -13,12 +13,12 @@ export async function allOrNothing<Result>(work: (undo: Undo) => Promise<Result>
     for (const undo of done) {
       try {
         await undo();
-      } catch (failure) {
-        rollbackFailures.push((failure as Error).message);
+      } catch (refusal) {
+        rollbackFailures.push((refusal as Error).message);
       }
     }
     if (rollbackFailures.length === 0) throw error;
-    throw new PresetResolutionError("PRESET_WRITE_FAILED", "预设作用域改绑失败，且部分回滚未完成", {
+    throw new PresetResolutionError("PRESET_WRITE_FAILED", `${failure}，且部分回滚未完成`, {
       cause: (error as Error).message,
       rollbackFailures,
     });

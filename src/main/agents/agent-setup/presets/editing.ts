@@ -8,7 +8,7 @@ import {
   type AgentPreset,
   type PresetReference,
 } from "@riziro/shared/presets";
-import { allOrNothing } from "./all-or-nothing";
+import { allOrNothing, type Undo } from "./all-or-nothing";
 import { checkedReference, type PresetBindings } from "./bindings";
 import type { PresetCatalog } from "./catalog";
 import { isUsable } from "./choice";
@@ -185,6 +185,20 @@ export function createPresetEditing({ catalog, references, bindings, enablement,
       workspaceScopes,
     }));
 
+  /** One that says the same is taken: it may be what a promotion has left that was cut off with the program. */
+  function globalOneLike(draft: PresetCreateInput, targetSlugs: readonly string[], undo: Undo): AgentPreset {
+    const { presets, workspaceScopes } = global.read();
+    const same = presets.find((one) => isDeepStrictEqual(drafts.portable(one, undefined), draft));
+    const made = same ?? createGlobal(draft, targetSlugs);
+    if (!same) undo(() => removeGlobal(made.id));
+    else if (Object.hasOwn(workspaceScopes, same.id)) {
+      const former = workspaceScopes[same.id]!;
+      undo(() => enablement.limitTo(same.id, former));
+      enablement.limitTo(same.id, [...new Set([...former, ...targetSlugs])]);
+    }
+    return made;
+  }
+
   /** The workspace's sessions go on under the new preset, which says the same. Where it is not offered they stay. */
   async function promote(slug: string, presetId: string, targetSlugs: readonly string[], keepsCopy: boolean) {
     const preset = ownIn(slug, presetId, "工作区预设不存在");
@@ -196,9 +210,8 @@ export function createPresetEditing({ catalog, references, bindings, enablement,
       const staysUsed = ({ workspaceSlug }: PresetReferenceBlocker) => !isOffered || workspaceSlug !== slug;
       enablement.refuseWhileUsed(own, staysUsed, `「${preset.name}」仍被会话或自动任务使用。${advice}`);
     }
-    const promoted = await allOrNothing(async (undo) => {
-      const made = createGlobal(drafts.portable(preset, slug), targetSlugs);
-      undo(() => removeGlobal(made.id));
+    const promoted = await allOrNothing("预设提升失败", async (undo) => {
+      const made = globalOneLike(drafts.portable(preset, slug), targetSlugs, undo);
       if (isOffered) {
         const { blockers } = references.reportOn(own);
         const ofWorkspace = blockers.filter(({ workspaceSlug }) => workspaceSlug === slug);

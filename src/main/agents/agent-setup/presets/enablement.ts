@@ -70,8 +70,8 @@ export function createPresetEnablement({ catalog, references, bindings, sessions
     );
   }
 
-  const limitTo = (presetId: string, slugs: string[]) =>
-    global.change(({ workspaceScopes }) => ({ workspaceScopes: { ...workspaceScopes, [presetId]: slugs } }));
+  const limitTo = (presetId: string, slugs: readonly string[]) =>
+    global.change(({ workspaceScopes }) => ({ workspaceScopes: { ...workspaceScopes, [presetId]: [...slugs] } }));
 
   function forgetWorkspace(slug: string): void {
     const { workspaceScopes } = global.read();
@@ -148,6 +148,7 @@ export function createPresetEnablement({ catalog, references, bindings, sessions
     setDefaultId,
     setDefault,
     storeDefault,
+    limitTo,
     enable,
     disable,
     forgetWorkspace,

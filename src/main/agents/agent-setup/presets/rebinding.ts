@@ -86,7 +86,7 @@ export function createPresetRebinding(parts: RebindingParts) {
     }
     if (replacement) catalog.resolve(replacement, slug);
 
-    return allOrNothing(async (undo) => {
+    return allOrNothing("预设作用域改绑失败", async (undo) => {
       const counts = replacement && (await moveUsers(slug, blockers, replacement, undo));
       await enablement.disable(slug, source);
       return {
