@@ -43,12 +43,14 @@ function readStored(): PendingRequest[] {
   }
 }
 
-/** Other windows have theirs in the same place. */
-function note(store: Store, runId: string, request?: PendingRequest): void {
-  const others = readStored().filter((each) => each.runId !== runId);
+/** Other windows have theirs in the same place. Answers whether this request was noted there. */
+function note(store: Store, runId: string, request?: PendingRequest): boolean {
+  const noted = readStored();
+  const others = noted.filter((each) => each.runId !== runId);
   const pending = request ? [...others, request] : others;
   localStorage.setItem(STORAGE_KEY, JSON.stringify(pending));
   store.set(pendingAtom, pending);
+  return others.length < noted.length;
 }
 
 export const isKeptByCore = (store: Store): boolean =>
@@ -123,12 +125,13 @@ function settle(store: Store, request: PendingRequest, status?: CoreChatRequestS
     if (!status) return;
     if (current === runId) store.set(state.reply, null);
     if (Date.now() - sentAt < LONGEST_WAY_MS) return;
-    note(store, runId);
+    // Another window that shows the conversation may have put it back.
+    const isStillLost = note(store, runId);
     store.set(
       state.branch,
       (held) => held && { ...held, messages: held.messages.filter(({ id }) => id !== temporaryIdOf(runId)) },
     );
-    if (!writing) return;
+    if (!writing || !isStillLost) return;
     putBack(store, draftAtomOf(chatDraftsAtom, conversationId), writing.text);
     const files = writing.attachments.map((attachment) => ({
       key: attachment.id,

@@ -70,25 +70,46 @@ test("a question that was too long with all before it goes alone once that is cl
   expect(sendMessage).toHaveBeenCalledWith(expect.objectContaining({ contextDividers: ["failed", "reply"] }));
 });
 
-test("a question that a slow Core does not know yet returns to the draft only when it can no longer arrive", async () => {
-  vi.useFakeTimers();
+/** A window that shows the conversation, which lies with a Core. */
+async function openWindow() {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-  onTestFinished(() => void vi.useRealTimers());
   const store = startConversation();
   const capabilities = ["chat.requests.v1"];
   const target = { id: "far", kind: "remote", status: "connected", coreId: "far", capabilities };
   store.set(coreTargetStateAtom, { currentId: "far", generation: 1, targets: [target] } as never);
   store.set(chatStateOf("s").branch, { messages: [], hasMore: false, versions: {} });
   const View = () => void useCoreRequests("s");
-  const root = createRoot(document.body);
+  const root = createRoot(document.createElement("div"));
   await act(async () => root.render(createElement(Provider, { store }, createElement(View))));
+  onTestFinished(() => act(async () => root.unmount()));
+  return {
+    store,
+    ask: (question: string) => act(() => sendDraft(store, "s", question)),
+    shown: () => store.get(chatStateOf("s").branch)?.messages.map(({ content }) => content),
+    draft: () => store.get(chatDraftsAtom).get("s"),
+  };
+}
 
-  await act(() => sendDraft(store, "s", "在吗"));
-  const shown = () => store.get(chatStateOf("s").branch)?.messages.map(({ content }) => content);
+test("a question that a slow Core does not know yet returns to the draft only when it can no longer arrive", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { store, ask, shown, draft } = await openWindow();
+  await ask("在吗");
   await act(() => vi.advanceTimersByTimeAsync(10_000));
-  expect([shown(), store.get(chatDraftsAtom).get("s")]).toEqual([["在吗"], undefined]);
+  expect([shown(), draft()]).toEqual([["在吗"], undefined]);
   expect(store.get(chatStateOf("s").isReplying)).toBe(false);
   await act(() => vi.advanceTimersByTimeAsync(60_000));
-  expect([shown(), store.get(chatDraftsAtom).get("s")]).toEqual([[], "在吗"]);
-  await act(async () => root.unmount());
+  expect([shown(), draft()]).toEqual([[], "在吗"]);
+});
+
+test("with two windows on one conversation, a lost question returns to the draft once", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const [one, other] = [await openWindow(), await openWindow()];
+  await one.ask("在吗");
+  // This window knows now of both.
+  await other.ask("忙吗");
+  await act(() => vi.advanceTimersByTimeAsync(90_000));
+  const drafts = [one, other].flatMap(({ draft }) => draft()?.split(/\s+/) ?? []);
+  expect(drafts.sort()).toEqual(["在吗", "忙吗"]);
 });
