@@ -59,12 +59,10 @@ function openTunnel() {
 test("phones know the way from outside also while the tunnel starts anew, and not once the person has ended it", async () => {
   const { tunnel, act, running } = openTunnel();
   await act("start", settings);
-  const found = tunnel.endpoint();
-  expect(found).toMatchObject({ url: "wss://203.0.113.7:7001/ws", scope: "public" });
   await running[0]!.stop();
   await vi.advanceTimersByTimeAsync(0);
   expect(await act("status")).toMatchObject({ running: false });
-  expect(tunnel.endpoint()).toEqual(found);
+  expect(tunnel.endpoint()).toMatchObject({ url: "wss://203.0.113.7:7001/ws", scope: "public" });
   await act("stop");
   expect(tunnel.endpoint()).toBeUndefined();
 });

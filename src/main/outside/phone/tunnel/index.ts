@@ -70,7 +70,7 @@ export function createTunnel(ports: TunnelPorts) {
   let failure: string | null = null;
   let retry: NodeJS.Timeout | undefined;
   let isStarting = false;
-  /** Where phones have found this desktop last, unless the person has ended or changed that. */
+  /** Where phones find this desktop since the last start, unless the person has ended or changed that. */
   let lastEndpoint: ConnectionEndpoint | undefined;
 
   function status(): TunnelStatus {
@@ -178,6 +178,7 @@ export function createTunnel(ports: TunnelPorts) {
       const path = join(folders.tunnel, "frpc.toml");
       atomicWriteFileSync(path, clientConfig({ ...config, trustedCaFile: control.trustedCaPath() }, localPort), 0o600);
       await client.start(program.binary, ["-c", path]);
+      lastEndpoint = publicPlace()?.endpoint;
     } catch (error) {
       await stop();
       throw error;
@@ -216,10 +217,8 @@ export function createTunnel(ports: TunnelPorts) {
 
   /** A phone at home that hears of it only while the tunnel is there could not connect once it has left. */
   function endpoint(): ConnectionEndpoint | undefined {
-    const now = publicPlace()?.endpoint;
-    if (now) lastEndpoint = now;
-    const comesBack = isStarting || client.isWanted() || store.shown()?.settings.startOnLaunch;
-    return now ?? (comesBack ? lastEndpoint : undefined);
+    const isThereSoon = isStarting || client.isWanted() || store.shown()?.settings.startOnLaunch;
+    return isThereSoon ? lastEndpoint : undefined;
   }
 
   async function test(): Promise<string> {
