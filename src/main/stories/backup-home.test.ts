@@ -144,8 +144,8 @@ test("a bot arrives turned off, and goes on with its chats when it is turned on"
   await until(() => dingtalk.lineCount() === 0);
 
   const next = await start();
-  // Its default for agents is gone, so the one that comes along takes its place.
-  await next.page.call("channel:delete", next.channelId);
+  // Its default for agents is switched off, so the one that comes along takes its place.
+  await next.page.call("channel:update", next.channelId, { enabled: false });
   await next.page.call("settings:update", { agentChannelId: next.channelId });
   next.desktop.dialogs.answerNext("showMessage", 0);
   await imported(next, path, "correct horse");

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { createDocumentReader } from "@riziro/documents";
 import { rootPlaces } from "@riziro/storage/root";
 import { createLate } from "@riziro/storage/work";
-import { nextChannelForAgents, toldOfNextChannel } from "@riziro/shared/providers";
+import { nextChannelForAgents, servesAgents, toldOfNextChannel } from "@riziro/shared/providers";
 import { version } from "../../../package.json";
 import { createAccount, type Account } from "../models/account";
 import { createAttachments } from "../models/attachments";
@@ -90,8 +90,9 @@ function provideAgentModel(
   channels: readonly StoredChannel[],
 ): void {
   const { agentChannelIds = [], agentChannelId } = settings.get();
-  const isThere = (id: string | undefined) => channels.some((channel) => channel.id === id);
-  const next = isThere(agentChannelId) ? undefined : nextChannelForAgents(channels, agentChannelIds);
+  const isThere = (id: string) => channels.some((channel) => channel.id === id);
+  const goesOn = channels.some((channel) => channel.id === agentChannelId && servesAgents(channel));
+  const next = goesOn ? undefined : nextChannelForAgents(channels, agentChannelIds);
   if (!next) return;
   try {
     settings.update({

@@ -38,14 +38,16 @@ export const isOpenTo = (
 export const isChannelAgentUsable = (channel: AgentFields & Pick<Channel, "enabled">): boolean =>
   channel.enabled && servedRuntimes(channel).length > 0;
 
+/** Whether agents can go on with it. A default that cannot is replaced. */
+export const servesAgents = (channel: Omit<AgentChannel, "id">): boolean =>
+  isChannelAgentUsable(channel) && channel.models.some(({ enabled }) => enabled);
+
 /** What takes the place of a default that is gone. One that was chosen for agents comes before what only can serve them. */
 export function nextChannelForAgents<Own extends AgentChannel>(
   channels: readonly Own[],
   chosenChannelIds: readonly string[],
 ): Own | undefined {
-  const usable = channels.filter(
-    (channel) => isChannelAgentUsable(channel) && channel.models.some(({ enabled }) => enabled),
-  );
+  const usable = channels.filter(servesAgents);
   return (
     usable.find(({ id }) => chosenChannelIds.includes(id)) ??
     usable.find((channel) => servedRuntimes(channel).some((runtime) => isOpenTo(runtime, channel, chosenChannelIds)))
