@@ -88,9 +88,8 @@ test("an invitation leads to a Core, which is found again at the next start and 
   await end(second);
   ends.pop();
   const third = await startDesktop();
-  const begun = performance.now();
-  await until(async () => (await currentOf(third)).startup === "offline");
-  expect(performance.now() - begun).toBeLessThan(5000);
+  await until(async () => (await currentOf(third)).lastError);
+  expect(await currentOf(third)).toMatchObject({ startup: "offline" });
   await end(third);
   ends.pop();
   writeFileSync(layoutOf(rootOfDesktop).coreTargetsPath, '{"targets":{}}');

@@ -28,7 +28,7 @@ const MOST_AT_HAND = 16;
 
 /** `changed` is told when there is something new to show. */
 export function createTaskGraphs(
-  { pathsBesideLogOf: pathsBesideLogOf }: Pick<Sessions, "pathsBesideLogOf">,
+  { pathsBesideLogOf }: Pick<Sessions, "pathsBesideLogOf">,
   changed: (sessionId: string) => void = () => {},
 ): TaskGraphs {
   const pathOf = (sessionId: string) => pathsBesideLogOf(sessionId).graph;
