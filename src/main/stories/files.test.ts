@@ -467,7 +467,10 @@ test("Chinese text is compared in its own encoding, and Chinese folders are with
   if (process.platform === "win32") return;
   const download = join(home, "下载/表.csv");
   writeFiles(home, { "下载/表.csv": "甲,乙\n" });
+  const followDisks = vi.spyOn(host.desktop.system, "followDisksOf");
   expect(await page.call("file:describe-path", download, access)).toMatchObject({ isOutside: true });
+  // It may lie on a stick, which is to be taken out later.
+  expect(followDisks).toHaveBeenCalledWith(expect.arrayContaining([realpathSync(download)]), expect.any(Function));
   const notices = page.received("agent:workspace-files-changed").length;
   writeFiles(home, { "下载/表.csv": "甲,乙,丙\n" });
   await until(() => page.received("agent:workspace-files-changed").length > notices);

@@ -2,7 +2,8 @@
 import { posix, win32 } from "node:path";
 import { anySpelling } from "../files";
 
-const NAME_IS_UTF8 = 2048;
+/** Among the flags of an entry. */
+export const NAME_IS_UTF8 = 2048;
 // eslint-disable-next-line no-control-regex -- no system's file names have them
 const FORBIDDEN = /[<>:"|?*\u0000-\u001f]/;
 const DEVICE = /^(con|prn|aux|nul|com[1-9¹²³]|lpt[1-9¹²³])[. ]*$/i;

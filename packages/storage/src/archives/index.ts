@@ -1,6 +1,6 @@
 /** ZIP archives that carry a person's work to another computer, plain or sealed with a pass phrase. */
 export { openArchiveFile, removeUnfinishedArchives } from "./archive-file";
-export { ArchiveRefusal, createPortableNames, decodeEntryName, portableName } from "./entry-names";
+export { ArchiveRefusal, createPortableNames, decodeEntryName, NAME_IS_UTF8, portableName } from "./entry-names";
 export { isSealed, unsealFile } from "./seal";
 export { startPackingThreads, type PackingThreads } from "./packing-threads";
 export type { ArchivedFile } from "./small-files";

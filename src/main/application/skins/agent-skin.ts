@@ -125,6 +125,9 @@ function extensionOf({ mediaType }: LocalPicture): string {
   return extension;
 }
 
+/** A letter can take four bytes, and a name has 255. */
+const LONGEST_NAME = 60;
+
 /** @internal Exported for its tests. */
 export function wallpaperFile(picture: LocalPicture, wanted?: string) {
   const fitting = extensionOf(picture);
@@ -132,11 +135,8 @@ export function wallpaperFile(picture: LocalPicture, wanted?: string) {
   if (ext !== fitting && !(ext === ".jpeg" && fitting === ".jpg")) {
     throw new Error(`壁纸文件名扩展名必须与真实图片格式一致（应为 ${fitting}）`);
   }
-  const readable = name
-    .replace(/[^a-z0-9_-]+/g, "-")
-    .replace(/^-+|-+$/g, "")
-    .slice(0, 80);
-  const stem = readable || "wallpaper";
+  const readable = name.replace(/[^\p{L}\p{M}\p{N}_-]+/gu, "-").replace(/^-+|-+$/g, "");
+  const stem = Array.from(readable).slice(0, LONGEST_NAME).join("") || "wallpaper";
   if (isDeviceName(stem)) {
     throw new Error(`壁纸文件名不能使用 Windows 保留设备名（con/prn/aux/nul/com1-9/lpt1-9）：${stem}`);
   }

@@ -1,7 +1,7 @@
 /** A skin package in memory: the same for a ZIP, a folder and what an agent has made. */
 import { lstat, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { decodeEntryName } from "@riziro/storage/archives";
+import { decodeEntryName, NAME_IS_UTF8 } from "@riziro/storage/archives";
 import { isLeftByDesktop } from "@riziro/storage/files";
 import { messageOf } from "@riziro/shared";
 
@@ -60,13 +60,21 @@ export async function readPackageZip(path: string): Promise<PackageFiles> {
 }
 
 /** What an archive says of its sizes may be a lie, so the bytes are counted as they come out. */
-async function unpack(archive: Uint8Array): Promise<PackageFiles> {
+async function unpack(archive: Buffer): Promise<PackageFiles> {
   const { Unzip, UnzipInflate, UnzipPassThrough } = await import("fflate");
-  if (holdsOtherThanFiles(archive)) throw new SkinRefusal("皮肤包不允许包含符号链接");
+  const listed = [...listedIn(archive)];
+  if (listed.some(({ kind }) => !PLAIN_KINDS.has(kind))) throw new SkinRefusal("皮肤包不允许包含符号链接");
+  // Where an archive does not say how a name is written, the reader takes each byte for a letter.
+  const names = new Map(
+    listed.map(({ name, flags }) => [
+      name.toString(flags & NAME_IS_UTF8 ? "utf8" : "latin1"),
+      decodeEntryName(name, flags),
+    ]),
+  );
   const files = new Map<string, Uint8Array>();
   let bytes = 0;
   const reader = new Unzip((entry) => {
-    const name = nameOf(entry).replaceAll("\\", "/");
+    const name = (names.get(entry.name) ?? entry.name).replaceAll("\\", "/");
     if (/^\/|^[a-z]:|\0/i.test(name) || name.split("/").includes("..")) throw new SkinRefusal("ZIP 包含非法路径");
     if (name.endsWith("/") || name.split("/").some(isLeftByDesktop)) return;
     const pieces: Uint8Array[] = [];
@@ -95,26 +103,25 @@ async function unpack(archive: Uint8Array): Promise<PackageFiles> {
   return files;
 }
 
-/** Where an archive does not say how its names are written, the reader takes each byte for a letter. */
-const nameOf = ({ name }: { name: string }) =>
-  /[^\0-\xff]/.test(name) ? name : decodeEntryName(Buffer.from(name, "latin1"), 0);
+/** What an entry was on the disk of a Unix system: other systems do not say it, and else it is a file or a folder. */
+const PLAIN_KINDS = new Set([0, 0o10, 0o04]);
 
-/** The list at the end of an archive tells for each entry what it was on the disk of a Unix system. */
-function holdsOtherThanFiles(archive: Uint8Array): boolean {
-  const view = new DataView(archive.buffer, archive.byteOffset, archive.byteLength);
-  const [ENTRY, HEADER_BYTES, FILE, FOLDER] = [0x02014b50, 46, 0o10, 0o04];
-  for (let at = archive.length - 22; at >= 0; at--) {
-    if (view.getUint32(at, true) !== 0x06054b50) continue;
-    let entry = view.getUint32(at + 16, true);
-    while (entry + HEADER_BYTES <= at && view.getUint32(entry, true) === ENTRY) {
-      const kind = view.getUint32(entry + 38, true) >>> 28;
-      if (kind !== 0 && kind !== FILE && kind !== FOLDER) return true;
-      const variableFields = [28, 30, 32].map((field) => view.getUint16(entry + field, true));
-      entry += HEADER_BYTES + variableFields.reduce((sum, length) => sum + length);
-    }
-    return false;
+/** What the list at the end of an archive tells of its entries. */
+function* listedIn(archive: Buffer): Generator<{ kind: number; flags: number; name: Buffer }> {
+  const [ENTRY, HEADER_BYTES, END_BYTES] = [0x02014b50, 46, 22];
+  const end = archive.lastIndexOf("PK\x05\x06", Math.max(0, archive.length - END_BYTES), "latin1");
+  if (end < 0 || end + END_BYTES > archive.length) return;
+  let entry = archive.readUInt32LE(end + 16);
+  while (entry + HEADER_BYTES <= end && archive.readUInt32LE(entry) === ENTRY) {
+    const [nameBytes = 0, ...others] = [28, 30, 32].map((field) => archive.readUInt16LE(entry + field));
+    const content = entry + HEADER_BYTES;
+    yield {
+      kind: archive.readUInt32LE(entry + 38) >>> 28,
+      flags: archive.readUInt16LE(entry + 8),
+      name: archive.subarray(content, content + nameBytes),
+    };
+    entry = content + nameBytes + others.reduce((sum, length) => sum + length);
   }
-  return false;
 }
 
 export function assertPackageSize(files: PackageFiles): void {

@@ -130,6 +130,10 @@ test("a picture can have a Chinese name, also in an archive that does not say ho
   });
   expect(await installer.installFolder(put("chinese", named("背景")), false)).toMatchObject({ ok: true });
   expect(await library.loadCss("ocean")).toContain("skin:ocean/assets/背景.png?");
+  expect(await installer.installZip(zip({ ...named("背景"), "assets/bücher.png": PNG }), true)).toMatchObject({
+    ok: true,
+  });
+  expect(readdirSync(join(userDirectory, "ocean/assets")).sort()).toEqual(["bücher.png", "背景.png"]);
   // The same four bytes as in GBK.
   const archive = zip(named("BGBG"));
   const gbk = Buffer.from([0xb1, 0xb3, 0xbe, 0xb0]);
@@ -207,7 +211,8 @@ test("whoever wears a deleted skin gets the dark theme; a path that nobody picke
 
 test.each([
   ["My Photo!.JPEG", undefined, "assets/my-photo.jpeg"],
-  ["a.jpg", "海.jpg", "assets/wallpaper.jpg"],
+  ["a.jpg", "海（夜）.jpg", "assets/海-夜.jpg"],
+  ["！.jpg", undefined, "assets/wallpaper.jpg"],
   ["a.jpg", "photo.png", "应为 .jpg"],
   ["a.jpg", "con.jpg", "Windows 保留设备名"],
 ])("the wallpaper %s, wished as %s, becomes %s", (name, wished, result) => {

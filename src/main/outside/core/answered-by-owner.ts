@@ -105,7 +105,6 @@ const readsAttachment: ReadonlySet<RequestName> = new Set([
   "chat:read-attachment",
   "chat:extract-attachment-text",
   "chat:save-image-as",
-  "attachment:copy-to-open",
 ]);
 const isPathHere = (path: unknown): boolean => typeof path === "string" && isAbsolute(path);
 

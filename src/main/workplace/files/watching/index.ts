@@ -135,8 +135,10 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
     }
     for (const [folder, rules] of folders) if (!watches.has(folder) && existsSync(folder)) open(folder, rules);
     for (const folder of lost) if (!folders.has(folder)) lost.delete(folder);
-    desktop.system.followDisksOf([...watches.keys()], letGo);
+    followDisks();
   }
+
+  const followDisks = () => desktop.system.followDisksOf([...watches.keys(), ...files.keys()], letGo);
 
   /** A disk is to be taken out. What is still there a moment later is watched again. */
   function letGo(): void {
@@ -147,7 +149,17 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
       watches.delete(folder);
       lost.add(folder);
     }
+    for (const path of files.keys()) {
+      if (parse(path).root === home) continue;
+      leaveFile(path);
+      lost.add(path);
+    }
     lookForLostLater();
+  }
+
+  function leaveFile(path: string): void {
+    files.get(path)?.();
+    files.delete(path);
   }
 
   function followLatest(all: Map<string, ChangeRules>, latest: Map<string, ChangeRules>, most: number): void {
@@ -178,7 +190,10 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
     },
     /** A page shows this file from elsewhere. Around it may lie all that the person has, which is not watched for it. */
     followFile(path: string): void {
-      if (state === "stopped" || files.has(path)) return;
+      if (state === "stopped") return;
+      const end = files.get(path);
+      files.delete(path);
+      if (end) return void files.set(path, end);
       const failed = (error: unknown) => {
         files.delete(path);
         console.warn("[文件监听] 不再监听:", path, error);
@@ -188,10 +203,8 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
       } catch (error) {
         failed(error);
       }
-      for (const [earlier, end] of [...files].slice(0, -FOLLOWED_FILES)) {
-        end();
-        files.delete(earlier);
-      }
+      for (const earlier of [...files.keys()].slice(0, -FOLLOWED_FILES)) leaveFile(earlier);
+      followDisks();
     },
     /** A page shows what has changed since the last commit in this real folder. */
     followRepository(workTree: string): void {
@@ -216,7 +229,7 @@ export function createWatchers(ports: FilesPorts, configs: WorkspaceConfigs, hea
     stop(): void {
       state = "stopped";
       endIndexWatch?.();
-      for (const end of files.values()) end();
+      for (const path of files.keys()) leaveFile(path);
       clearTimeout(healing);
       synchronize();
       for (const notice of Object.values(notices)) notice.cancel();
