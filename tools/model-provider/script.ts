@@ -30,6 +30,8 @@ export type ScriptStep =
   | { call: string; with: object; id?: string }
   /** As the first step it counts from the moment when the question has arrived. */
   | { waitMs: number }
+  /** Goes on when the test has come so far. */
+  | { after: Promise<unknown> }
   /** Stops before the reply is whole: by "length" or "filter", or for a reason in the service's own word. */
   | { end: string }
   /** Reports a failure inside the reply. */
@@ -89,6 +91,7 @@ export async function playScript(
     if ("think" in step) await sendPieces(step.think, writer.think);
     else if ("say" in step) await sendPieces(step.say, writer.say);
     else if ("call" in step) await send(writer.call(step.id ?? newId("call"), step.call, JSON.stringify(step.with)));
+    else if ("after" in step) await Promise.race([step.after, closed]);
     else if ("waitMs" in step) await wait(Math.max(0, step.waitMs - (place === 0 ? performance.now() - arrivedAt : 0)));
     else {
       await send("fail" in step ? writer.fail(step.fail) : writer.end(step.end));

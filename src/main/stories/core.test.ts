@@ -577,10 +577,12 @@ test("the end of their agents' work is heard by whoever works somewhere else, he
     const [workspace] = await ask("agent:list-workspaces");
     const { id: sessionId } = await ask("agent:create-session", title, channelId, workspace!.id, MODEL);
     const asked = provider.requests.length;
-    provider.play({ steps: [{ waitMs: 500 }, { say: "写好了" }] });
+    const turned = Promise.withResolvers<void>();
+    provider.play({ steps: [{ after: turned.promise }, { say: "写好了" }] });
     await ask("agent:send-message", { sessionId, userMessage: "写报告", channelId, modelId: MODEL });
     await until(() => provider.requests.length > asked);
     await ask("core-target:select", away);
+    turned.resolve();
     const told = () => desktop.notices.shown.filter(({ body }) => body.includes(title));
     await until(() => told().length > 0);
     expect(told()).toMatchObject([{ title: "Agent 任务完成", body: `[${title}] 任务已完成` }]);
@@ -604,15 +606,17 @@ test("who has turned away from a Core hears of the goal that they have set there
     title: "数字",
     presetReference: { presetId: "standard", presetScope: "builtin-meta" },
   };
+  const turned = Promise.withResolvers<void>();
   provider.play(
-    { when: isHelper, steps: [{ waitMs: 1000 }, asks("哪一年？")] },
-    { steps: [{ waitMs: 1000 }, { call: "mcp__collaboration__delegate_agents", with: { items: [item] } }] },
+    { when: isHelper, steps: [asks("哪一年？")] },
+    { steps: [{ after: turned.promise }, { call: "mcp__collaboration__delegate_agents", with: { items: [item] } }] },
     { steps: [asks("给谁看？")] },
   );
   const before = provider.requests.length;
   await ask("agent:goal-start", sessionId, "写年报");
   await until(() => provider.requests.length > before);
   await ask("core-target:select", "local");
+  turned.resolve();
   const told = () => desktop.notices.shown.map(({ body }) => body);
   await until(() => told().includes("[年报] 给谁看？"));
   await until(() => told().some((body) => body.endsWith("哪一年？")));
