@@ -1,6 +1,7 @@
 /** Reads what a Skill's folder says about the Skill. Nothing in a folder of the user's can make this throw. */
 import { lstatSync, readFileSync, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import { messageOf } from "@riziro/shared";
 import {
   parseFrontmatterFields,
   resolveSkillIdentity,
@@ -35,7 +36,7 @@ export function readSkillManifest(skillDir: string): SkillManifestReading {
     const { code, message } =
       error instanceof ManifestRefusal
         ? error
-        : { code: "unreadable", message: `SKILL.json 无法解析: ${error instanceof Error ? error.message : error}` };
+        : { code: "unreadable", message: `SKILL.json 无法解析: ${messageOf(error)}` };
     return { issues: [{ code, severity: "error", field: SKILL_MANIFEST_FILE, message }], present: true };
   }
 }

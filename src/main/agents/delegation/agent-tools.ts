@@ -1,5 +1,6 @@
 /** With these an agent hands parts of its task to others, and looks after them. */
 import { defineAgentTool, jsonOutcome, type AgentTool } from "@riziro/agent-core/contract";
+import { messageOf } from "@riziro/shared";
 import { PRESET_SCOPES } from "@riziro/shared/presets";
 import { MAX_RUNNING_DELEGATIONS, normalizeAgentRuntime } from "@riziro/shared/sessions";
 import { createPace } from "@riziro/storage/work";
@@ -10,7 +11,7 @@ import type { DelegationPorts } from "./ports";
 import { BLOCKED_NOTE, steerAfter } from "./texts";
 import { blockedEventView, type createViews } from "./views";
 import { waitForDelegations } from "./waiting";
-import { messageOf, type TaskInput, type Workers } from "./workers";
+import type { TaskInput, Workers } from "./workers";
 
 interface ToolParts extends Pick<DelegationPorts, "sessions" | "presets" | "findChannel" | "answerAsParent"> {
   records: DelegationRecords;

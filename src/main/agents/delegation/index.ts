@@ -6,6 +6,7 @@
  */
 import { setTimeout as delay } from "node:timers/promises";
 import type { WorkTime } from "@riziro/agent-core/run-limits";
+import { messageOf } from "@riziro/shared";
 import type { ApprovalEvent, PersonRequest } from "@riziro/shared/messages";
 import { byKind } from "@riziro/shared/permissions";
 import type { TurnCompanion } from "../runs";
@@ -18,7 +19,7 @@ import { BROUGHT_BACK, interruptionNotice, newsOfCutOff, newsOfLeftWithSource, n
 import { createViews } from "./views";
 import { waitForDelegations } from "./waiting";
 import { createWakeUps } from "./wake-ups";
-import { createWorkers, isDelegated, messageOf } from "./workers";
+import { createWorkers, isDelegated } from "./workers";
 
 export type { DelegationPorts };
 export type Delegations = ReturnType<typeof createDelegations>;

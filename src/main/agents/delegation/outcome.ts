@@ -1,4 +1,4 @@
-import { textsIn } from "@riziro/shared";
+import { shortened, textsIn } from "@riziro/shared";
 import { isMainReply, type SDKMessage } from "@riziro/shared/agent-messages";
 import type { RunCompletion } from "@riziro/shared/messages";
 import type { DelegationStatus } from "@riziro/shared/sessions";
@@ -19,10 +19,10 @@ export function lastWordsIn(messages: readonly SDKMessage[]): string | undefined
   for (const message of messages.toReversed()) {
     if (!isMainReply(message) || message._errorCode) continue;
     const text = textsIn(message.message.content).join("\n").trim();
-    if (text) return shortened(text, LONGEST_SUMMARY);
+    if (text) return cutShort(text, LONGEST_SUMMARY);
   }
   return undefined;
 }
 
-export const shortened = (text: string, length: number) =>
-  text.length > length ? `${text.slice(0, length).trimEnd()}…（已截断）` : text;
+/** The agent has to know that more stood there. */
+export const cutShort = (text: string, length: number) => shortened(text, length, "…（已截断）");

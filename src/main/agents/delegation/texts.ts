@@ -4,7 +4,7 @@ import type { SDKMessage } from "@riziro/shared/agent-messages";
 import type { DelegationStatus } from "@riziro/shared/sessions";
 import type { News, StoredAgentSession } from "../../workplace/sessions";
 import type { BlockedEvent, Delegation } from "./records";
-import { shortened } from "./outcome";
+import { cutShort } from "./outcome";
 
 export const NO_SUMMARY = "本轮已结束，但没有可摘要的最终 assistant 文本。";
 export const NOTHING_LEFT = "子会话已结束，但未找到可摘要的 assistant 文本。请打开子会话查看完整记录。";
@@ -121,7 +121,7 @@ function blocksOf(ended: readonly EndedWork[]): string[] {
       `- 状态：${isStoppedByPerson ? "由用户停止" : STATUS_LABELS[status]}`,
       ...(isWithPerson ? ["- 用户在这个子会话里让它继续，结果来自那之后"] : []),
       "",
-      shortened(summary, share),
+      cutShort(summary, share),
     ].join("\n"),
   );
 }
@@ -150,7 +150,7 @@ export function formatBlockedEventBlock(event: BlockedEvent, delegationId: strin
           ]
         : []),
     ]),
-    ...(plan ? ["", shortened(plan, LONGEST_PLAN)] : []),
+    ...(plan ? ["", cutShort(plan, LONGEST_PLAN)] : []),
   ].join("\n");
 }
 

@@ -1,6 +1,7 @@
 /** An idle parent goes on when all its children have ended, or when one of them waits for an answer. Once for each. */
 import { randomUUID } from "node:crypto";
 import { hasFailedForNow, restBeforeAttempt } from "@riziro/agent-core/errors";
+import { messageOf } from "@riziro/shared";
 import type { RunCompletion, TaskReturnReference } from "@riziro/shared/messages";
 import type { News, StoredAgentSession } from "../../workplace/sessions";
 import { isOpen, isRunning, type Delegation, type DelegationRecords } from "./records";
@@ -14,7 +15,6 @@ import {
   newsOfHeldBack,
   NO_SUMMARY,
 } from "./texts";
-import { messageOf } from "./workers";
 
 interface WakeUpCall {
   message: string;

@@ -1,5 +1,6 @@
 /** Children get their task, are continued and stopped, and end. */
 import { randomUUID } from "node:crypto";
+import { messageOf } from "@riziro/shared";
 import type { PresetReference, RunCompletion } from "@riziro/shared/messages";
 import { stricterPermissionMode } from "@riziro/shared/permissions";
 import { presetIdentity } from "@riziro/shared/presets";
@@ -12,7 +13,7 @@ import {
 import type { StoredAgentSession } from "../../workplace/sessions";
 import { isOpen, isRunning, parentOf, type CancelReason, type Delegation, type DelegationRecords } from "./records";
 import { checkedModel } from "./models";
-import { lastWordsIn, shortened, statusOfCompletion } from "./outcome";
+import { lastWordsIn, cutShort, statusOfCompletion } from "./outcome";
 import { resolveDelegationPlacement } from "./placement";
 import type { Plan } from "./plan";
 import type { DelegationPorts } from "./ports";
@@ -40,7 +41,7 @@ const LONGEST_ROLE = 200;
 
 /** Such a text stands in lists, where nothing in it may change what is around it. */
 const lineOf = (text: string, longest: number) =>
-  shortened(text.replace(/[\s\p{Cc}\p{Bidi_Control}]+/gu, " ").trim(), longest);
+  cutShort(text.replace(/[\s\p{Cc}\p{Bidi_Control}]+/gu, " ").trim(), longest);
 
 export const isDelegated = (session: StoredAgentSession | undefined) =>
   Boolean(session?.sourceDelegationId || session?.delegationDepth);
@@ -268,7 +269,7 @@ export function createWorkers(
         delegationRole: role,
         delegationStatus: "running",
         delegationDepth: (parent.delegationDepth ?? 0) + 1,
-        delegationGoal: shortened(task, LONGEST_GOAL),
+        delegationGoal: cutShort(task, LONGEST_GOAL),
         // The parent has named the child.
         titleLockedAt: Date.now(),
       },
@@ -293,7 +294,7 @@ export function createWorkers(
       blockedEvents: [],
     };
     records.add(delegation);
-    plan.begun(delegation, title, shortened(task, LONGEST_GOAL));
+    plan.begun(delegation, title, cutShort(task, LONGEST_GOAL));
     const { cwd, contextDir } = sessions.foldersOf(child.id);
     const isShared = cwd === sessions.foldersOf(parentId).cwd;
     const given = { parentSessionId: parentId, delegationId: id, role, task, expectedOutput, relation };
@@ -397,8 +398,6 @@ export function createWorkers(
     },
   };
 }
-
-export const messageOf = (error: unknown) => (error instanceof Error ? error.message : "未知错误");
 
 function checkReuse(child: StoredAgentSession, { placement, relation, modelId, presetReference }: TaskInput): void {
   const differs =

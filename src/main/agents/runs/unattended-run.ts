@@ -1,6 +1,7 @@
 /** A turn that nobody watches: it runs to its very end, background tasks included, and the ledger says how it went. */
 import type { WorkTime } from "@riziro/agent-core/run-limits";
 import type { AgentRun } from "@riziro/storage/run-ledger";
+import { messageOf } from "@riziro/shared";
 import type { RunCompletion } from "@riziro/shared/messages";
 import type { RunEntries } from "./entries";
 import type { RunLedger } from "./ledger/run-ledger";
@@ -81,7 +82,7 @@ export function createUnattendedRuns(ports: UnattendedPorts) {
           },
         });
       } catch (error) {
-        failure = error instanceof Error ? error.message : "未知错误";
+        failure = messageOf(error);
       } finally {
         clearInterval(timer);
         clearTimeout(patience);

@@ -1,6 +1,6 @@
 /** What a bot says arrives whole and in order. While there is no way to the platform, it waits for one. */
 import { randomUUID } from "node:crypto";
-import { shortened } from "@riziro/shared";
+import { messageOf, shortened } from "@riziro/shared";
 import { createKeyedQueue } from "@riziro/storage/work";
 import { HttpFailure } from "@riziro/desktop/network";
 
@@ -32,7 +32,7 @@ export async function insist<Answer>(send: () => Promise<Answer>): Promise<Answe
       const isOutOfReach = error instanceof HttpFailure && error.kind === "unreachable";
       if (!isOutOfReach) failures++;
       if (error instanceof PlatformRefusal || failures === MOST_FAILURES) throw error;
-      console.warn(`[Bridge] 消息没能发出，${pause / 1000} 秒后重试:`, error instanceof Error ? error.message : error);
+      console.warn(`[Bridge] 消息没能发出，${pause / 1000} 秒后重试:`, messageOf(error));
     }
     await new Promise((resolve) => setTimeout(resolve, pause).unref());
   }

@@ -4,6 +4,7 @@ import { createWorkTime } from "@riziro/agent-core/run-limits";
 import { diskReason } from "@riziro/storage/files";
 import type { AgentRun } from "@riziro/storage/run-ledger";
 import { isProjectThere } from "@riziro/storage/workspaces";
+import { messageOf } from "@riziro/shared";
 import { describeAutomationSchedule } from "@riziro/shared/automations";
 import type { Automation, AutomationRun, AutomationTrigger } from "@riziro/shared/messages";
 import { DEFAULT_AGENT_RUNTIME } from "@riziro/shared/sessions";
@@ -290,8 +291,6 @@ export function createAutomationRunner(parts: RunnerParts) {
     },
   };
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : "未知错误");
 
 /** A computer that has slept over Monday evening does its work on Tuesday, when "today" is another day. */
 function delayOf({ scheduleType }: Automation, { kind, scheduledAt }: AutomationTrigger): string {

@@ -1,5 +1,6 @@
 /** One turn's account in the ledger. A ledger that fails is logged and left alone: the turn goes on without it. */
 import type { RunTrigger } from "@riziro/storage/run-ledger";
+import { messageOf } from "@riziro/shared";
 import type { RunInitiator } from "@riziro/shared/messages";
 import type { FinishedStatus, NewRun, RunLedger } from "./run-ledger";
 
@@ -53,7 +54,7 @@ export function unlessBroken<Result>(step: () => Result): Result | undefined {
   try {
     return step();
   } catch (error) {
-    console.warn("[Agent 服务] Run 日志不可用，运行继续:", error instanceof Error ? error.message : error);
+    console.warn("[Agent 服务] Run 日志不可用，运行继续:", messageOf(error));
     return undefined;
   }
 }

@@ -6,6 +6,7 @@ import type { DesktopRuntime, DesktopWindow, PageDownload, PageMessages, Release
 import type { HttpClient } from "@riziro/desktop/network";
 import { errorCode, personalFolders } from "@riziro/storage/files";
 import { createKeyedQueue } from "@riziro/storage/work";
+import { messageOf } from "@riziro/shared";
 import type { BrowserDownloadStatus } from "@riziro/shared/messages";
 import * as requests from "../requests";
 import { downloadName } from "./download-name";
@@ -264,7 +265,7 @@ function rejectedBy(signal: AbortSignal): Promise<never> {
 const cancelled: Outcome = { status: "cancelled" };
 
 function failedWith(error: unknown, reason: Status["reason"]): Outcome {
-  console.warn("[受管浏览器] 文件没有保存:", error instanceof Error ? error.message : error);
+  console.warn("[受管浏览器] 文件没有保存:", messageOf(error));
   return { status: "failed", reason: error instanceof TooLargeError ? "too-large" : reason };
 }
 

@@ -10,7 +10,7 @@ import { connect as secure } from "node:tls";
 import { keyDigestOf } from "@riziro/desktop/certificates";
 import type { HttpClient } from "@riziro/desktop/network";
 import { atomicWriteFile } from "@riziro/storage/files";
-import { isRecord } from "@riziro/shared";
+import { isRecord, messageOf } from "@riziro/shared";
 
 const MOST_PINS = 10_000;
 const MOST_FEED_BYTES = 1024 * 1024;
@@ -56,10 +56,10 @@ export function createCertificates({ http, feedAddress, cachePath }: Certificate
       install(list);
       const cache = { version: 1, updatedAt: new Date().toISOString(), spkiSha256: list };
       await atomicWriteFile(cachePath, JSON.stringify(cache)).catch((error: unknown) => {
-        console.warn("[受管浏览器] 写入证书黑名单缓存失败:", error instanceof Error ? error.message : error);
+        console.warn("[受管浏览器] 写入证书黑名单缓存失败:", messageOf(error));
       });
     } catch (error) {
-      console.warn("[受管浏览器] 更新证书黑名单失败:", error instanceof Error ? error.message : error);
+      console.warn("[受管浏览器] 更新证书黑名单失败:", messageOf(error));
     }
   }
 

@@ -1,4 +1,5 @@
 import { fetchPictureFile, type HttpClient } from "@riziro/desktop/network";
+import { messageOf } from "@riziro/shared";
 
 const TIME_LIMIT_MS = 8000;
 const MOST_BYTES = 256 * 1024;
@@ -20,7 +21,7 @@ export async function fetchSiteIcon(http: HttpClient, site: string, service: str
       const isPage = /^[\s\ufeff]*<(!doctype|html|head|body)\b/i.test(bytes.subarray(0, 500).toString());
       if (bytes.length > 0 && !isPage) return `data:${type};base64,${bytes.toString("base64")}`;
     } catch (error) {
-      console.info("[起始页] 没有取得站点图标:", error instanceof Error ? error.message : error);
+      console.info("[起始页] 没有取得站点图标:", messageOf(error));
     }
   }
   return "";

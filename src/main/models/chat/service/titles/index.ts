@@ -2,6 +2,7 @@
 import type { HttpClient } from "@riziro/desktop/network";
 import { askForTitle, openModel, type ChannelPorts } from "@riziro/model-client";
 import type { ConversationStore } from "@riziro/storage/conversations";
+import { messageOf } from "@riziro/shared";
 import { DEFAULT_CONVERSATION_TITLE, type ConversationMeta } from "@riziro/shared/conversations";
 import type { AutoTitleRequest, GenerateTitleRequest } from "@riziro/shared/messages";
 import {
@@ -57,7 +58,7 @@ export function createConversationTitles({ conversations, channels, http }: Titl
       if (!title) console.warn("[标题生成] 没有可用的标题:", "reason" in answer ? answer.reason : "标题清洗后为空");
       return title || null;
     } catch (error) {
-      console.warn("[标题生成] 请求失败:", error instanceof Error ? error.message : error);
+      console.warn("[标题生成] 请求失败:", messageOf(error));
       return null;
     }
   }
