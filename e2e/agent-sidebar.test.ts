@@ -35,11 +35,11 @@ test("agent sessions are found, named, put away and deleted in their workspaces,
   await page.getByText("少了一个分号。").waitFor();
 
   // A workspace shows its newest sessions, and the rest on request.
-  expect(await lines(page)).toHaveLength(2 + 3 + 6);
+  await expect.poll(() => lines(page)).toHaveLength(2 + 3 + 6);
   await page.getByRole("button", { name: "显示更多（4）" }).click();
   await row(page, "报表癸").waitFor();
   await row(page, "财务").press("ArrowLeft");
-  expect(await lines(page)).toEqual(["默认工作区", "修测试", "很长的会话", "没看过的", "财务"]);
+  await expect.poll(() => lines(page)).toEqual(["默认工作区", "修测试", "很长的会话", "没看过的", "财务"]);
 
   // A look at an unread session is no reading of it; opening it is.
   const unread = list(page).getByRole("img", { name: "未读" });
@@ -71,7 +71,7 @@ test("agent sessions are found, named, put away and deleted in their workspaces,
   await choose(page, "看过了", "归档");
   await row(page, "看过了").waitFor({ state: "detached" });
   await page.getByRole("button", { name: "已归档的会话" }).click();
-  expect(await lines(page, "已归档的会话")).toEqual(["看过了"]);
+  await expect.poll(() => lines(page, "已归档的会话")).toEqual(["看过了"]);
   await page.getByRole("button", { name: "返回会话列表" }).click();
 
   // Each mode comes back with the tab that it was left in; the search leads from one into the other.
@@ -89,6 +89,7 @@ test("agent sessions are found, named, put away and deleted in their workspaces,
   await expect.poll(() => inFront(page)).toBe("很长的会话");
 
   // A new workspace opens its one draft, which is in no list before it has said something.
+  const beforeId = await sessionInFront(page);
   await page.getByRole("button", { name: "新建项目" }).click();
   await page.getByRole("button", { name: "Riziro 托管目录" }).click();
   await page.getByRole("textbox", { name: "托管项目名称" }).fill("财务");
@@ -97,6 +98,7 @@ test("agent sessions are found, named, put away and deleted in their workspaces,
   await page.getByRole("textbox", { name: "托管项目名称" }).fill("网站");
   await page.keyboard.press("Enter");
   await page.getByRole("dialog").waitFor({ state: "detached" });
+  await expect.poll(() => sessionInFront(page)).not.toBe(beforeId);
   const draftId = await sessionInFront(page);
   await composerOf(page).fill("还没发出去的话");
   await choose(page, "网站", "重命名");
@@ -122,11 +124,13 @@ test("agent sessions are found, named, put away and deleted in their workspaces,
   await riziro.stop();
   const returned = await (await startRiziro({ home: riziro.home })).mainWindow();
   await expect.poll(() => editorOf(returned).innerText()).toBe("还没发出去的话");
-  expect(await tabs(returned)).toEqual(["草稿纸", "修测试", "看过了", "新对话", "很长的会话", "新 Agent 会话"]);
+  await expect
+    .poll(() => tabs(returned))
+    .toEqual(["草稿纸", "修测试", "看过了", "新对话", "很长的会话", "新 Agent 会话"]);
   // A Core has one draft for each workspace: the other one is a session like any.
   const other = core ? ["新 Agent 会话"] : [];
   const listed = ["官网", ...other, "新 Agent 会话", "默认工作区", "很长的会话", "修测试", "财务"];
-  expect(await lines(returned)).toEqual(listed);
+  await expect.poll(() => lines(returned)).toEqual(listed);
   await list(returned).getByRole("img", { name: "未读" }).waitFor();
 
   await choose(returned, "修测试", "删除会话");
@@ -135,7 +139,7 @@ test("agent sessions are found, named, put away and deleted in their workspaces,
   await choose(returned, "官网", "删除项目");
   await returned.getByRole("button", { name: "删除项目" }).click();
   await expect.poll(() => lines(returned)).toEqual(["默认工作区", "很长的会话", "财务"]);
-  expect(await tabs(returned)).toEqual(["草稿纸", "看过了", "新对话", "很长的会话"]);
+  await expect.poll(() => tabs(returned)).toEqual(["草稿纸", "看过了", "新对话", "很长的会话"]);
 });
 
 test("workspaces are ordered and put away, unread marks go as the person has chosen, and an agent searches", async ({
@@ -176,7 +180,7 @@ test("workspaces are ordered and put away, unread marks go as the person has cho
   await choose(page, "网站", "收纳项目");
   await expect.poll(workspaces).toEqual(["默认工作区", "财务"]);
   await page.getByRole("button", { name: "已归档的会话" }).click();
-  expect(await lines(page, "已归档的会话")).toEqual(["网站", "首页"]);
+  await expect.poll(() => lines(page, "已归档的会话")).toEqual(["网站", "首页"]);
   await list(page, "已归档的会话").getByRole("button", { name: "网站", exact: true }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "取出项目" }).click();
   await page.getByRole("button", { name: "返回会话列表" }).click();

@@ -26,11 +26,13 @@ test("a newcomer is welcomed once, led through the window, and finds a first con
     titles.push(await tour.getByRole("heading").innerText());
     const next = tour.getByRole("button", { name: "下一步" });
     if ((await next.count()) === 0) break;
+    await next.and(page.locator(":focus")).waitFor();
     await page.keyboard.press("Enter");
+    await expect.poll(() => tour.getByRole("heading").innerText()).not.toBe(titles.at(-1));
   }
   expect(titles).toEqual(["Agent 和 Chat", "一件事一个会话", "把事情交代清楚", "设置", "从别的程序回来", "就这些"]);
   // Who has not said yes there keeps the keys of all programs.
-  expect(first.log()).toContain("跳过注册: show-main-window 未启用");
+  await first.logged("跳过注册: show-main-window 未启用");
   await page.keyboard.press("Enter");
   await expect.poll(() => savedSettings(first)).toMatchObject({ onboardingCompleted: true, coachTourVersion: 1 });
   await first.stop();

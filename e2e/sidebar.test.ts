@@ -66,8 +66,8 @@ test("conversations are created, renamed, pinned, archived, found and deleted wi
   await page.mouse.down();
   await page.mouse.move(x + 64, y + 300, { steps: 4 });
   await page.mouse.up();
+  await expect.poll(async () => Number(await handle.getAttribute("aria-valuenow"))).toBeGreaterThan(290);
   const width = await handle.getAttribute("aria-valuenow");
-  expect(Number(width)).toBeGreaterThan(290);
   await first.stop();
 
   const returned = await (await startRiziro({ home })).mainWindow();
@@ -99,7 +99,7 @@ test("the same by keyboard alone", async ({ startRiziro }) => {
   await expect.poll(() => focused(page)).toBe("置顶对话");
   await press("Enter");
   await expect.poll(() => titles(page, "对话")).toEqual(["乙", "周报", "丙", "甲"]);
-  expect(await focused(page)).toBe("乙");
+  await expect.poll(() => focused(page)).toBe("乙");
 
   // Enter does what the button with the focus says.
   await press("ArrowDown", "ArrowDown", "Control+Delete");
@@ -157,7 +157,7 @@ test("open conversations are put in order, and their tabs with them", async ({ s
     .toBe("1");
   await dragBefore(handle, open.first());
   await expect.poll(() => titles(page, "当前会话")).toEqual(["丙", "甲", "乙"]);
-  expect(await page.getByRole("tab").allInnerTexts()).toEqual(["草稿纸", "丙", "甲", "乙"]);
+  await expect.poll(() => page.getByRole("tab").allInnerTexts()).toEqual(["草稿纸", "丙", "甲", "乙"]);
 });
 
 test("a list that cannot be read says so, and is there after 重试", async ({ startRiziro }) => {
@@ -224,7 +224,8 @@ test("the first channel leads into a conversation; its row shows a reply on its 
   await list(page, "对话").locator("[aria-current=true]").click({ button: "right" });
   await page.getByRole("menuitem", { name: "重新生成标题" }).click();
   await expect.poll(() => titles(page, "对话")).not.toEqual(["新对话"]);
-  expect(await page.getByRole("tab", { selected: true }).innerText()).toBe((await titles(page, "对话"))[0]);
+  const title = () => page.getByRole("tab", { selected: true }).innerText();
+  await expect.poll(async () => (await title()) === (await titles(page, "对话"))[0]).toBe(true);
 });
 
 test("every control has a name that a screen reader can say", async ({ startRiziro }) => {
@@ -240,7 +241,10 @@ test("every control has a name that a screen reader can say", async ({ startRizi
     menu: () => row(page, "甲").click({ button: "right" }),
     renaming: () => row(page, "甲").dblclick(),
     deletion: () => choose(page, "甲", "删除对话").then(() => page.getByRole("alertdialog").waitFor()),
-    search: () => page.getByRole("button", { name: "搜索对话" }).click(),
+    search: async () => {
+      await page.getByRole("button", { name: "搜索对话" }).click();
+      await page.getByRole("searchbox").waitFor();
+    },
     archive: () => page.getByRole("button", { name: "已归档的对话" }).click(),
     rail: () => page.getByRole("button", { name: "收起侧边栏" }).click(),
   };

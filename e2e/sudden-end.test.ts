@@ -6,6 +6,7 @@ import { expect } from "vitest";
 import { projectFolder } from "../tools/setup/project.mjs";
 import { isRead } from "./frame/agent";
 import { editorOf, messagesOf, send } from "./frame/chat";
+import { keptDrafts } from "./frame/kept-drafts";
 import { test } from "./frame/test";
 
 const TOOL_SERVER = path.join(projectFolder, "src/main/agents/mcp-servers/testing/server-program.mjs");
@@ -25,7 +26,7 @@ test("a message whose agent still waits for a slow tool server, and an answer th
   await isRead(page);
   await page.getByText("其他...").click();
   await page.keyboard.type("深一点的绿色");
-  await wait(200);
+  await expect.poll(() => keptDrafts(riziro)).toContain("深一点的绿色");
   await killHost();
 
   const second = await startRiziro({ home: riziro.home });
@@ -84,7 +85,7 @@ test("a file whose changes are not saved has a mark where files are listed, also
   await page.getByRole("textbox", { name: "notes.txt" }).getByText("第一行").click();
   await page.keyboard.type("改过");
   await row.getByText("未保存").waitFor();
-  await wait(1_000);
+  await expect.poll(() => keptDrafts(riziro)).toContain("改过");
   await riziro.kill();
 
   const returned = await (await startRiziro({ home: riziro.home })).mainWindow();

@@ -83,7 +83,9 @@ test("every one of many tabs can be reached, and a long conversation read from i
 
   await expect.poll(() => page.getByText("第 400 条消息").isVisible()).toBe(true);
   const newest = page.getByText("第 400 条消息");
-  expect(await newest.evaluate((element) => element.getBoundingClientRect().bottom <= innerHeight)).toBe(true);
+  await expect
+    .poll(() => newest.evaluate((element) => element.getBoundingClientRect().bottom <= innerHeight))
+    .toBe(true);
   await newest.hover();
   await expect
     .poll(async () => {

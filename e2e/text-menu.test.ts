@@ -17,7 +17,8 @@ test("text is copied from a conversation and edited in a dialog, which stays ope
   const entries = page.getByRole("menuitem");
   const answer = page.getByText("明天见");
   await answer.waitFor();
-  await rightClick(page.getByRole("heading", { name: "今天" }));
+  // Midnight may have passed since.
+  await rightClick(page.getByRole("heading", { name: /^(今天|昨天)$/ }));
   expect(await entries.count()).toBe(0);
   await answer.selectText();
   await rightClick(answer);

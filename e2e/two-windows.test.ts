@@ -121,7 +121,7 @@ test("a conversation belongs to the window that shows it until that closes", asy
   await second.evaluate(() => void window.desktopAPI.windowClose());
   await expect.poll(() => riziro.windows().length).toBe(1);
   // Nobody clicked in this window, so its page has nothing to open.
-  expect(await whoShowsIt()).toBe("blocked");
+  await expect.poll(whoShowsIt).toBe("blocked");
 });
 
 test("a conversation leaves its window for a new one, which comes forward when it is opened again", async ({
@@ -131,7 +131,7 @@ test("a conversation leaves its window for a new one, which comes forward when i
   await expect.poll(() => tabOf(second).getAttribute("aria-selected")).toBe("true");
   await expect.poll(() => tabOf(first).count()).toBe(0);
 
-  expect([await first.title(), await second.title()]).toEqual(["Riziro", "周报"]);
+  await expect.poll(async () => [await first.title(), await second.title()]).toEqual(["Riziro", "周报"]);
 
   await first.bringToFront();
   await expect.poll(() => first.evaluate(() => document.hasFocus())).toBe(true);
@@ -160,14 +160,14 @@ test("a conversation goes into its own window with what is being written, and co
   const second = riziro.windows().find((page) => page !== first)!;
   await expect.poll(() => isUsable(second)).toBe(true);
   await reachWithPointer(second);
-  expect(await editorOf(second).innerText()).toBe("写到一半");
+  await expect.poll(() => editorOf(second).innerText()).toBe("写到一半");
   await composerOf(second).press("End");
   await second.keyboard.type("，继续写");
 
   await conversationIn(first).click({ button: "right" });
   await first.getByRole("menuitem", { name: "移到此窗口" }).click();
   await tabOf(first).waitFor();
-  expect(await editorOf(first).innerText()).toBe("写到一半，继续写");
+  await expect.poll(() => editorOf(first).innerText()).toBe("写到一半，继续写");
   // The other window has nothing left to show.
   await expect.poll(() => riziro.windows().length).toBe(1);
 });

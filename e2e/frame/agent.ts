@@ -169,8 +169,14 @@ export function storedAgentMessages({ root }: Pick<Riziro, "root">, sessionId: s
 /** What the turn in front waits for. */
 export const bannerOf = (page: Page): Locator => page.locator("[data-request-banner]");
 
-/** What is asked has been there long enough to be read: words that are begun earlier answer nothing. */
-export const isRead = (page: Page): Promise<void> => page.waitForTimeout(1_100);
+/**
+ * What is asked has been there long enough to be read: words that are begun earlier answer nothing. The page counts from
+ * when it has seen that itself, which it does late when it is busy.
+ */
+export const isRead = (page: Page): Promise<void> =>
+  page.evaluate(async () => {
+    for (const ms of [100, 1_000]) await new Promise((resolve) => setTimeout(resolve, ms));
+  });
 
 export const reply = (...steps: ScriptStep[]): Script => ({ steps });
 export const bash = (command: string): ScriptStep => ({ call: "Bash", with: { command } });

@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { until } from "./until";
 
 /** What a screen reader calls the element that has the focus. */
 export const focused = (page: Page): Promise<string> =>
@@ -8,10 +9,10 @@ export const focused = (page: Page): Promise<string> =>
     return element?.ariaLabel ?? label?.textContent ?? element?.textContent ?? "";
   });
 
+/** It goes round and round: what it leads to may not have been drawn yet. */
 export async function tabTo(page: Page, name: string, key: "Tab" | "Shift+Tab" = "Tab"): Promise<void> {
-  for (let step = 0; step < 60; step++) {
+  await until(`${key} leads to "${name}"`, async () => {
     await page.keyboard.press(key);
-    if ((await focused(page)) === name) return;
-  }
-  throw new Error(`Tab does not lead to "${name}".`);
+    return (await focused(page)) === name;
+  });
 }
