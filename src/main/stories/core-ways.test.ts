@@ -108,12 +108,14 @@ test("who works with a Core hears that an agent of this desktop waits for them, 
   desktop.missing.delete("secure-storage");
   const target = await page.call("core-target:add", { name: "工作室", baseUrl: `${far.url}/`, token: "t0ken" });
   await page.call("agent:update-session-permission-mode", sessionId, "auto");
+  const turned = Promise.withResolvers<void>();
   host.provider.play(
-    { steps: [{ waitMs: 1500 }, { call: "Bash", with: { command: askedCommand("a") } }] },
+    { steps: [{ after: turned.promise }, { call: "Bash", with: { command: askedCommand("a") } }] },
     { steps: ["silence"] },
   );
   await host.send("建一个文件");
   await page.call("core-target:select", target.id);
+  turned.resolve();
 
   const [notice] = await until(() => desktop.notices.shown.length > 0 && desktop.notices.shown);
   expect(notice!.body).toContain(askedCommand("a"));

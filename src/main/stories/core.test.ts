@@ -365,7 +365,8 @@ test("a question to a Core is taken on once, and what was planned there is told 
   const { id: conversationId } = await ask("chat:create-conversation", "受理", MODEL, channel!.id);
   const run = { conversationId, runId: "durable" };
   const question = { ...run, userMessage: "在吗", messageHistory: [] as [], channelId: channel!.id, modelId: MODEL };
-  provider.play({ steps: [{ say: "在。" }, { waitMs: 300 }, { say: "一直在。" }] });
+  const seen = Promise.withResolvers<void>();
+  provider.play({ steps: [{ say: "在。" }, { after: seen.promise }, { say: "一直在。" }] });
   expect(await ask("chat:submit-request", question)).toEqual({ version: 1, accepted: true, ...run });
   expect(await ask("chat:submit-request", question)).toMatchObject(run);
   await until(() =>
@@ -375,6 +376,7 @@ test("a question to a Core is taken on once, and what was planned there is told 
   );
   const beside = await ask("chat:get-recent-messages", conversationId, 10, { followsReply: true });
   expect(beside.reply).toMatchObject({ runId: "durable", content: "在。" });
+  seen.resolve();
   await until(async () => (await ask("chat:request-status", run)).state === "completed");
   expect(await ask("chat:request-status", run)).toMatchObject({ live: false, userMessageSaved: true });
   expect(await ask("chat:request-status", { ...run, runId: "never" })).toMatchObject({ found: false });
@@ -477,13 +479,16 @@ test("what waits for an agent on a Core is sent although the window has turned t
   const [workspace] = await ask("agent:list-workspaces");
   const { id: sessionId } = await ask("agent:create-session", "排队", channel!.id, workspace!.id, MODEL);
   const asked = provider.requests.length;
-  provider.play({ steps: [{ waitMs: 1000 }, { say: "一" }] }, { steps: [{ say: "二" }] }, { steps: ["silence"] });
+  const turned = Promise.withResolvers<void>();
+  const [first, second] = [[{ after: turned.promise }, { say: "一" }], [{ say: "二" }]];
+  provider.play({ steps: first }, { steps: second }, { steps: ["silence"] });
   await ask("agent:send-message", { sessionId, userMessage: "第一问", channelId: channel!.id, modelId: MODEL });
   await until(() => provider.requests.length === asked + 1);
   for (const text of ["第二问", "第三问"]) {
     await ask("waiting-messages:add", sessionId, { id: crypto.randomUUID(), text, attachments: [] });
   }
   await ask("core-target:select", "local");
+  turned.resolve();
   await until(() => provider.requests.length === asked + 3);
   await until(async () => (await ask("waiting-messages:read", sessionId)).messages.length === 0);
 });
@@ -537,14 +542,16 @@ test("who has turned away from a Core hears what its agent asks, and a click lea
   const { id: sessionId } = await ask("agent:create-session", "报销", channel!.id, workspace!.id, MODEL);
   const questions = [{ question: "哪个月？", header: "月份", options: [{ label: "五月" }, { label: "六月" }] }];
   const asked = provider.requests.length;
+  const turned = Promise.withResolvers<void>();
   provider.play(
-    { steps: [{ waitMs: 1000 }, { say: "好" }] },
+    { steps: [{ after: turned.promise }, { say: "好" }] },
     { steps: [{ call: "AskUserQuestion", with: { questions } }] },
   );
   await ask("agent:send-message", { sessionId, userMessage: "等等", channelId: channel!.id, modelId: MODEL });
   await until(() => provider.requests.length === asked + 1);
   await ask("waiting-messages:add", sessionId, { id: crypto.randomUUID(), text: "算一下报销", attachments: [] });
   await ask("core-target:select", "local");
+  turned.resolve();
   const notice = () => desktop.notices.shown.find(({ title }) => title === "Agent 等待你的回答");
   await until(() => notice() !== undefined);
   expect(notice()!.body).toBe("[报销] 哪个月？");

@@ -47,8 +47,9 @@ test("what waits is sent with its files though no page is there, one with each e
     localPath: join(host.layout.agentRunsPath, "../../片.mp4"),
   };
   writeFileSync(film.localPath, "film");
+  const left = Promise.withResolvers<void>();
   play(
-    { steps: [{ say: "答" }, { waitMs: 1000 }, { say: "一" }] },
+    { steps: [{ say: "答" }, { after: left.promise }, { say: "一" }] },
     { steps: [{ say: "答二" }] },
     { steps: ["silence"] },
   );
@@ -59,6 +60,7 @@ test("what waits is sent with its files though no page is there, one with each e
   const [main] = desktop.windows.all();
   await main!.userCloses();
   expect(desktop.windows.all()).not.toContain(main);
+  left.resolve();
 
   await until(() => host.asked().length === 3);
   expect(host.asked()[2]).toMatch(/第一问.*答.*第二问.*答二.*第三问/);
@@ -118,8 +120,9 @@ test("a killed host has lost nothing, sends nothing by itself, and nothing twice
 test("during a goal the person's word goes before the next round, and is not refused between two", async (context) => {
   const { host, play, write, prompts } = await begin(context);
   const { page, sessionId } = host;
+  const written = Promise.withResolvers<void>();
   play(
-    { steps: [{ say: "还在做" }, { waitMs: 500 }] },
+    { steps: [{ say: "还在做" }, { after: written.promise }] },
     { steps: [{ say: "改好了" }] },
     { steps: [{ say: "继续" }] },
     { steps: ["silence"] },
@@ -127,6 +130,7 @@ test("during a goal the person's word goes before the next round, and is not ref
   await page.call("agent:goal-start", sessionId, "整理资料");
   await until(() => host.asked().length === 1);
   await write("换成蓝色");
+  written.resolve();
   await until(() => host.asked().length === 4);
   const rounds = (await host.log()).flatMap((message) => message._goalIteration ?? promptTextOf(message) ?? []);
   expect(rounds.slice(-4)).toEqual([1, "换成蓝色", 2, 3]);
