@@ -39,6 +39,8 @@ const OUT_OF_SIGHT = 2 | 32;
 /** Of one page, with its own text. */
 export function notesOf(annotations: readonly PdfAnnotation[], pageText: string): PdfNote[] {
   const comparable = (text: string) => comparableText(text).text;
+  let page: string | undefined;
+  const isOnPage = (text: string) => (page ??= comparable(pageText)).includes(comparable(text));
   return annotations.flatMap((annotation): PdfNote[] => {
     const { id, annotationType: type, annotationFlags = 0, contentsObj, titleObj, textContent } = annotation;
     if (type === FIELD) {
@@ -48,7 +50,7 @@ export function notesOf(annotations: readonly PdfAnnotation[], pageText: string)
     }
     const contents = contentsObj?.str.replace(/\r\n?/g, "\n").trim() ?? "";
     const text = withWholeLetters((type === BOX && textContent?.join("\n").trim()) || contents);
-    const isRepeated = overWords.has(type) && comparable(pageText).includes(comparable(text));
+    const isRepeated = overWords.has(type) && isOnPage(text);
     if (!text || annotationFlags & OUT_OF_SIGHT || isRepeated) return [];
     return [{ id, kind: type === BOX ? "box" : "remark", label: titleObj?.str ?? "", text }];
   });

@@ -28,6 +28,7 @@ export const DATA_VOLUME = "/System/Volumes/Data";
 const placesOnDataVolume =
   /^(\/System\/Volumes\/Data)+(?=$|\/(Users|private|Applications|Library|Volumes|opt|usr\/local|cores)(\/|$))/i;
 
+/** @internal Exported for its tests. */
 export const offDataVolume = (path: string, platform = process.platform): string =>
   platform === "darwin" ? path.replace(placesOnDataVolume, "") || "/" : path;
 

@@ -1,4 +1,4 @@
-/** A preview's own window is there for the files of one session. Its page may ask for them, and for how it looks. */
+/** A preview's own window is there for what one session shows. Its page asks on that one's behalf, and for how it looks. */
 import { isRecord } from "@riziro/shared";
 import type { NoticeName, RequestName, SynchronousName } from "@riziro/shared/messages";
 
