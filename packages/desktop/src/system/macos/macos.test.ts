@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
@@ -77,6 +77,7 @@ describe.skipIf(process.platform === "win32")("with stand-ins for the system's p
          AXIsProcessTrustedWithOptions: () => true,
        });
        const script = args[args.indexOf("-e") + 1];
+       if (script.includes("writeObjects") && fs.existsSync(folder + "/refuses")) process.exit(1);
        const run = script.includes("run()") ? new Function("$", "ObjC", script + "; return run;")($, { import() {} }) : () => "";
        console.log(run());`,
     );
@@ -87,6 +88,10 @@ describe.skipIf(process.platform === "win32")("with stand-ins for the system's p
     );
     await pasteText("你好");
     expect(readFileSync(join(programs.folder(), "board"), "utf8")).toBe('[[["public.png","iVBO"]]]');
+
+    // The text has arrived all the same.
+    writeFileSync(join(programs.folder(), "refuses"), "");
+    await pasteText("再见");
   });
 
   test("the keychain keeps the first key, which stands in no command line", async () => {

@@ -64,7 +64,12 @@ export async function pasteText(text: string): Promise<void> {
   const { exitCode, stderr } = await runProcess("osascript", ["-e", keysScript], { timeoutMs: 2_000 });
   if (exitCode !== 0) throw new Error(stderr.trim() || "系统没有接受粘贴按键");
   await delay(takenMs);
-  if (before.length > 0 && (await macosClipboard.readText()) === text) {
-    await runScript(giveBackScript, null, { input: Buffer.from(JSON.stringify(before)) });
-  }
+  // The text is where it belongs: whoever heard of a failure now would paste it a second time.
+  await giveBack(before, text).catch((error: unknown) => console.warn("[语音输入] 无法还原剪贴板:", error));
+}
+
+async function giveBack(before: Copied, pasted: string): Promise<void> {
+  if (before.length === 0 || (await macosClipboard.readText()) !== pasted) return;
+  const input = Buffer.from(JSON.stringify(before));
+  if (!(await runScript<boolean>(giveBackScript, null, { input }))) throw new Error("系统没有接受原来的内容");
 }

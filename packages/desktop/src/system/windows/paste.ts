@@ -2,14 +2,18 @@ import { standalone } from "@riziro/shared";
 import { askShell, type Shell } from "./shell-process";
 
 export async function pasteText(text: string): Promise<void> {
-  await askShell(paste, text);
+  const isGivenBack = await askShell(paste, text);
+  if (!isGivenBack) console.warn("[语音输入] 无法还原剪贴板");
 }
 
-/** The clipboard is the person's: whatever they have copied, a picture or files too, is there again afterwards. */
+/**
+ * The clipboard is the person's: whatever they have copied, a picture or files too, is there again afterwards. False when
+ * that could not be done. The text is where it belongs then: whoever heard of a failure would paste it a second time.
+ */
 const paste = standalone(function paste(
   { call, openClipboard, takeFromClipboard, putOnClipboard }: Shell,
   text: string,
-): void {
+): boolean {
   const [settledMs, takenMs] = [80, 400];
   const wait = (ms: number) => call("kernel32", "void Sleep(uint32_t)", ms);
   const close = () => call("user32", "int CloseClipboard()");
@@ -56,8 +60,13 @@ const paste = standalone(function paste(
   press([control, 0], [v, 0], [v, 1], [control, 1]);
   // A program reads what it pastes a moment after the keys.
   wait(takenMs);
-  openClipboard();
-  const isStillOwn = takeFromClipboard(words)?.subarray(0, own.length).equals(own);
-  if (isStillOwn && before.length > 0) put(before);
-  close();
+  try {
+    openClipboard();
+    const isStillOwn = takeFromClipboard(words)?.subarray(0, own.length).equals(own);
+    if (isStillOwn && before.length > 0) put(before);
+    close();
+    return true;
+  } catch {
+    return false;
+  }
 });
