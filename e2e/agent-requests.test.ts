@@ -87,8 +87,8 @@ test.for(runtimes)(
     expect(await button(page, "本次会话总是允许").count()).toBe(0);
     await button(page, "关闭并终止 Agent").click();
     await turnHasEnded(page);
-    expect(await banner.count()).toBe(0);
-    expect(await hasFocus(page)).toBe(true);
+    await banner.waitFor({ state: "detached" });
+    await expect.poll(() => hasFocus(page)).toBe(true);
     expect(["refused", "always"].filter(exists)).toEqual(["always"]);
   },
 );
@@ -171,7 +171,7 @@ test.for(runtimes)(
     await banner.getByRole("option", { name: "批准并自动审批" }).click();
 
     await banner.getByText(askedCommand("approved"), { exact: true }).waitFor();
-    expect(await planOutline.count()).toBe(0);
+    await planOutline.waitFor({ state: "detached" });
     await button(page, "允许").click();
 
     // What waits, and what comes after it, is refused from the moment of the switch.
@@ -187,13 +187,15 @@ test.for(runtimes)(
 
 test("what is written below a question or a plan answers it, unless it was begun before", async ({ startAgent }) => {
   const { page, provider } = await startAgent({ permissionMode: "plan" });
+  const isBegun = Promise.withResolvers<void>();
   provider.play(
-    { steps: [{ waitMs: 3_000 }, { call: "AskUserQuestion", with: { questions } }] },
+    { steps: [{ after: isBegun.promise }, { call: "AskUserQuestion", with: { questions } }] },
     reply({ call: "ExitPlanMode", with: { plan: "# 第一版" } }),
     reply({ call: "ExitPlanMode", with: { plan: "# 第二版" } }),
   );
   await send(page, "写一份报告");
   await composerOf(page).fill("顺便检查错字");
+  isBegun.resolve();
   await bannerOf(page).waitFor();
   await composerOf(page).press("Enter");
   await page.getByText("本轮结束后自动发送；现在 Agent 在等你答复").waitFor();

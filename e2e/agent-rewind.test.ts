@@ -68,7 +68,7 @@ test("a turn is taken back with its files and brought back, and a prompt is edit
   await page.reload();
   await edit(prompts.last());
   await edited.getByText("请记住香蕉").waitFor();
-  await page.keyboard.press("Enter");
+  await edited.press("Enter");
   await button("仅对话").click();
   await dialog.getByText("保持现在的样子").waitFor();
   await button("回退并发送").click();
@@ -147,7 +147,7 @@ test("a rewind says which children stop, and they go on when it is undone", asyn
   function share({ text, toolNames, results }: Question): Script | undefined {
     if (toolNames.length === 0) return undefined;
     if (text.includes("请从中断的地方继续")) return { steps: [{ say: "查完了" }] };
-    if (text.includes("你是 Riziro 协作 Agent")) return { steps: [{ waitMs: 120_000 }, { say: "太晚了" }] };
+    if (text.includes("你是 Riziro 协作 Agent")) return { steps: ["silence"] };
     if (text.includes("所有协作子会话均已结束")) return { steps: [{ say: "汇总好了。" }] };
     if (!text.includes("派人") || results.length > 0) return { steps: [{ say: "好了。" }] };
     return { steps: [{ call: "mcp__collaboration__delegate_agent", with: task }] };

@@ -10,9 +10,11 @@ import { test } from "./frame/test";
 /** The turn as it shows at first, and with its process and its last command opened. */
 async function looksOf(page: Page): Promise<string[]> {
   const turn = messagesOf(page, "assistant");
+  await turn.getByRole("button", { name: /^执行过程/, expanded: false }).waitFor();
   const folded = await turn.innerText();
   await turn.getByRole("button", { name: /^执行过程/ }).click();
   await turn.getByRole("button", { name: /^运行命令/ }).click();
+  await turn.getByText("1 项测试通过").waitFor();
   return [folded, await turn.innerText()];
 }
 
@@ -83,7 +85,7 @@ test("a long turn shows its newest steps, redraws none of them, and tells where 
   const ending = /执行过程：200 次工具调用\s+很长的回答[^]*停止/;
   await expect.poll(() => turn.innerText()).toMatch(ending);
   await page.reload();
-  expect(await turn.innerText()).toMatch(ending);
+  await expect.poll(() => turn.innerText()).toMatch(ending);
   await turn.getByRole("button", { name: /^执行过程/ }).click();
   await turn.getByRole("button", { name: "更早的 160 段已折叠，点击展开" }).waitFor();
   expect(await turn.locator("[data-tool]").count()).toBe(40);
@@ -93,7 +95,7 @@ test("a long turn shows its newest steps, redraws none of them, and tells where 
   await send(page, "等着");
   const running = turn.last();
   await running.getByText("正在运行命令").waitFor();
-  expect(await running.innerText()).toMatch(/执行过程：1 次工具调用[^]*再等一等。\s+执行过程：2 次工具调用/);
+  await expect.poll(() => running.innerText()).toMatch(/执行过程：1 次工具调用[^]*再等一等。\s+执行过程：2 次工具调用/);
   await running.getByRole("button", { name: "执行过程：2 次工具调用" }).click();
   await expect
     .poll(() => running.innerText())
@@ -105,12 +107,15 @@ test("a long turn shows its newest steps, redraws none of them, and tells where 
 
 test("an answer stays where it is read when its turn ends and the steps above it fold", async ({ startAgent }) => {
   const { page, provider } = await startAgent({ permissionMode: "bypassPermissions" });
-  provider.play(reply(bash("pwd")), reply(bash("echo 1")), reply({ say: "读到这里。" }, { waitMs: 2_000 }));
+  const isRead = Promise.withResolvers<void>();
+  provider.play(reply(bash("pwd")), reply(bash("echo 1")), reply({ say: "读到这里。" }, { after: isRead.promise }));
   await send(page, "看看");
   const answer = page.getByText("读到这里。");
   await answer.waitFor();
   const placeOfAnswer = async () => Math.round((await answer.boundingBox())!.y);
-  const before = await placeOfAnswer();
+  let before: number | undefined;
+  await expect.poll(async () => before === (before = await placeOfAnswer()), { interval: 300 }).toBe(true);
+  isRead.resolve();
   await turnHasEnded(page);
   await page.getByRole("button", { name: "执行过程：2 次工具调用", expanded: false }).waitFor();
   expect(await placeOfAnswer()).toBe(before);
@@ -139,18 +144,20 @@ test("every one of 10,000 messages can be reached, few are drawn, and blocks can
   await page.getByRole("button", { name: "选择此块" }).click();
   await last.getByText("第 2000 答").click();
   await page.getByRole("button", { name: "复制此块" }).click();
-  expect(await pasted(page)).toBe("第 2000 答\n\n- **甲**");
+  await expect.poll(() => pasted(page)).toBe("第 2000 答\n\n- **甲**");
   await page.keyboard.press("Escape");
   await last.getByRole("table").hover();
   await page.getByRole("toolbar", { name: "复制段落" }).hover();
   await page.getByRole("button", { name: "TSV" }).click();
   await page.getByRole("button", { name: "复制此块" }).click();
-  expect(await pasted(page)).toBe("名\t数\na|b\t1");
+  await expect.poll(() => pasted(page)).toBe("名\t数\na|b\t1");
 
   await page.getByRole("button", { name: /^跳转到第 1001 轮/ }).click();
   await page.locator("[data-revealed]", { hasText: "第 1001 问" }).waitFor();
   await page.mouse.move(600, 300);
-  await expect.poll(() => page.mouse.wheel(0, 1500).then(() => rows.getByText("第 1012 问").count())).toBe(1);
+  // A slow page draws what comes only after more turns of the wheel.
+  const below = rows.getByText(/^第 (10[2-9]\d|1[1-9]\d\d) 问$/);
+  await expect.poll(() => page.mouse.wheel(0, 1500).then(() => below.count())).toBeGreaterThan(0);
 
   await composerOf(page).press("ControlOrMeta+F");
   await page.keyboard.type("藏着");

@@ -59,6 +59,7 @@ test("a person carries their work to another computer", async ({ startAgent, sta
   const next = await startRiziro({ isNewcomer: true });
   const other = await next.mainWindow();
   await other.getByRole("button", { name: "看看能做什么" }).click();
+  await other.getByRole("heading", { name: "说清目标，它把事做完" }).waitFor();
   await other.keyboard.press("Escape");
   await other.getByRole("button", { name: "从我的其他设备迁移" }).waitFor();
   const opened = spawnSync(process.execPath, [path.join(projectFolder, "dist/main/index.js"), file], {

@@ -5,6 +5,7 @@ import { expect, onTestFinished } from "vitest";
 import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { isRead } from "./frame/agent";
 import { type Chat, composerOf, editorOf, messagesOf, replyHasEnded } from "./frame/chat";
+import { keptDrafts } from "./frame/kept-drafts";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 
@@ -205,6 +206,8 @@ test("who types without a pause loses no more than the last second", async ({ st
   const { page, riziro } = await startChat();
   await editorOf(page).waitFor();
   const typed: number[] = [];
+  /** So many letters were typed more than a moment ago. */
+  let safe = 0;
   const typing = (async () => {
     for (;;) {
       await page.keyboard.type("a");
@@ -212,13 +215,17 @@ test("who types without a pause loses no more than the last second", async ({ st
       await page.waitForTimeout(50);
     }
   })().catch(() => {}); // Ends with the page.
-  await expect.poll(() => typed.length).toBeGreaterThan(60);
-  const cutAt = Date.now();
+  // They lie on the disk, though there was no pause.
+  await expect
+    .poll(() => {
+      safe = typed.filter((time) => time < Date.now() - 1200).length;
+      return safe > 40 && new RegExp(`a{${safe}}`).test(keptDrafts(riziro));
+    })
+    .toBe(true);
   await riziro.end();
   await typing;
 
   const again = await (await startRiziro({ home: riziro.home })).mainWindow();
-  const safe = typed.filter((time) => time < cutAt - 1200).length;
   await expect.poll(async () => (await written(again)).length).toBeGreaterThanOrEqual(safe);
 });
 
@@ -266,7 +273,7 @@ test("no key is lost while the editor loads, and none when a message is refused"
   await inputMethod.send("Input.insertText", { text: "然" });
   await editorOf(page).waitFor();
   await type(page, "而");
-  expect(await written(page)).toBe("先\n然而后");
+  await expect.poll(() => written(page)).toBe("先\n然而后");
 
   // A reply of which this window knows nothing makes the host refuse, and it is held until more has been typed.
   provider.play({ steps: ["silence"] });
@@ -282,5 +289,5 @@ test("no key is lost while the editor loads, and none when a message is refused"
   process.kill(riziro.id, "SIGCONT");
   await composerOf(page).getByText("然而后").waitFor();
   await inputMethod.send("Input.insertText", { text: "了" });
-  expect(await written(page)).toBe("先\n然而后\n\n又写了");
+  await expect.poll(() => written(page)).toBe("先\n然而后\n\n又写了");
 });

@@ -5,7 +5,7 @@ import { expect } from "vitest";
 import { pptxWith } from "../tools/sample-files/pptx";
 import { askedCommand } from "../tools/testing/asked-command";
 import { createRandom } from "../tools/testing/random";
-import { askAgent, bannerOf, bash, reply, sessionInFront, turnHasEnded } from "./frame/agent";
+import { askAgent, bannerOf, bash, isRead, reply, sessionInFront, turnHasEnded } from "./frame/agent";
 import { composerOf, editorOf, messagesOf, send } from "./frame/chat";
 import { test } from "./frame/test";
 
@@ -47,10 +47,13 @@ test("what somebody writes goes nowhere else when its place vanishes, and words 
   await page.keyboard.press("Control+`");
   await page.locator(".xterm-helper-textarea").waitFor({ state: "attached" });
   await write(page, "rm -rf ");
-  const gone = page.evaluate((id) => window.desktopAPI.deleteAgentSession(id), second);
+  let isGone = false;
+  const goes = page.evaluate((id) => window.desktopAPI.deleteAgentSession(id), second).then(() => (isGone = true));
   await write(page, "old-folder");
   await page.keyboard.press("Enter");
-  await gone;
+  // However long that takes, the hands do not rest.
+  while (!isGone) await write(page, "y ");
+  await goes;
   await write(page, "y ");
   await expect.poll(() => sessionInFront(page)).toBe(sessionId);
   expect(await editorOf(page).innerText()).toBe("留给第一个");
@@ -81,8 +84,8 @@ test("what somebody writes for a new session waits for it, and reaches nobody el
   await page.keyboard.press("Enter");
   setTimeout(() => process.kill(riziro.id, "SIGCONT"), 100);
   for (let word = 0; word < 20; word++) await compose(page, ["jihua", "计划"]);
-  expect(await sessionInFront(page)).not.toBe(sessionId);
-  expect(await editorOf(page).innerText()).toBe(`新的idea\n${"计划".repeat(20)}`);
+  await expect.poll(() => sessionInFront(page)).not.toBe(sessionId);
+  await expect.poll(() => editorOf(page).innerText()).toBe(`新的idea\n${"计划".repeat(20)}`);
   await page.locator(`[data-tab-id="${sessionId}"]`).click();
   await expect.poll(() => editorOf(page).innerText()).toBe("旧的");
   expect(provider.requests).toEqual([]);
@@ -190,11 +193,10 @@ test("a press is for what was there before: nothing is allowed, sent or opened t
   await page.mouse.down();
   await page.mouse.up();
   const pressedAfterMs = (await page.evaluate(() => performance.now())) - (await shownAt);
-  await page.waitForTimeout(300);
+  await isRead(page);
   // On a busy machine it can have been there for long enough.
   if (pressedAfterMs < 400) expect(existsSync(path.join(cwd, "second"))).toBe(false);
   // After a look it is meant.
-  await page.waitForTimeout(300);
   await page.mouse.down();
   await page.mouse.up();
   await expect.poll(() => existsSync(path.join(cwd, "second"))).toBe(true);

@@ -136,14 +136,16 @@ test("who hears the screen is told of a session that waits, comes to it, and alw
 }) => {
   const { page, provider } = await startAgent({ permissionMode: "auto" });
   const { told, focused } = await startScreenReader(page);
+  const isElsewhere = Promise.withResolvers<void>();
   provider.play(
-    { ...reply({ waitMs: 2_000 }, bash("rm -rf ~/build")), when: ({ text }) => text.includes("清理") },
+    { ...reply({ after: isElsewhere.promise }, bash("rm -rf ~/build")), when: ({ text }) => text.includes("清理") },
     { ...reply({ say: "公式 $$a^2$$ 和\n\n## 小结\n\n清理好了。" }), when: ({ text }) => text.includes("清理") },
   );
   await send(page, "清理");
   await expect.poll(told).toContain("Agent 正在工作");
   await page.keyboard.press("Control+w");
   await expect.poll(told).toContain("草稿纸");
+  isElsewhere.resolve();
 
   await expect.poll(told).toMatch(/需要确认：.*清理.*rm -rf ~\/build.*按 Alt\+T 后可以选择“查看”/);
   // The settings give way to the session.
@@ -185,7 +187,7 @@ test("a reply is read however late the page draws it, and who stops hears that t
   await devtools.send("Emulation.setCPUThrottlingRate", { rate: 1 });
   await turnHasEnded(page);
 
-  provider.play(reply({ say: "慢" }, { waitMs: 60_000 }));
+  provider.play(reply({ say: "慢" }, "silence"));
   await send(page, "慢");
   await expect.poll(told).toContain("Agent 正在工作");
   await send(page, "下一条");
@@ -219,5 +221,5 @@ test("what lies behind a dialog goes as a whole for who listens, and comes back"
   expect(await holders.jsonValue()).not.toContain("BODY");
   expect((await holders.jsonValue()).length).toBeGreaterThan(0);
   expect(inertByItself).toBeGreaterThan(0);
-  expect(await page.locator("[inert]").count()).toBe(inertByItself);
+  await expect.poll(() => page.locator("[inert]").count()).toBe(inertByItself);
 });
