@@ -1,7 +1,7 @@
 import { useStore } from "jotai";
 import { Switch } from "../ui/switch";
 import { useAction } from "../lib/use-action";
-import { switchChatTool } from "../state/chat-tools/chat-tools";
+import { switchChatTool } from "../state/chat-tools";
 
 interface ToolSwitchProps {
   toolId: string;

@@ -3,7 +3,7 @@ import { useAtomValue } from "jotai";
 import { lazy, type ComponentType } from "react";
 import type { MainView, SessionType } from "../state";
 import { capabilitiesAtom } from "../state/agents";
-import { automationsAtom } from "../state/automations/automations";
+import { automationsAtom } from "../state/automations";
 import { workingGoalCountAtom, waitingGoalCountAtom } from "../state/goals/counts";
 import { openTodoCountAtom, todaysEventCountAtom } from "../state/planning/counts";
 

@@ -2,7 +2,7 @@ import { useCallback, useEffect, type ReactNode } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { legibleName } from "../../lib/paths";
 import { useHostData } from "../../lib/use-host-data";
-import { useFilesVersion } from "../../state/files/files-version";
+import { useFilesVersion } from "../../state/files-version";
 import { TooComplexPicture, useIsTooComplex } from "../complex-drawings";
 import { Picture } from "../picture";
 import { savePicture } from "../picture-actions";

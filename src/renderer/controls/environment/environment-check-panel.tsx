@@ -8,7 +8,7 @@ import {
   nodeAvailableAtom,
   runtimeStatusAtom,
   windowsShellReadyAtom,
-} from "../../state/environment/environment";
+} from "../../state/environment";
 import { Button } from "../../ui/button";
 import { Notice } from "../../ui/notice";
 import { SettingGroup } from "../../ui/setting-group";

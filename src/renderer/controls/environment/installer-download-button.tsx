@@ -3,11 +3,7 @@ import { useAtom, useAtomValue } from "jotai";
 import { useEffect } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
-import {
-  installerDownloadsAtom,
-  installerManifestAtom,
-  type InstallerDownload,
-} from "../../state/environment/environment";
+import { installerDownloadsAtom, installerManifestAtom, type InstallerDownload } from "../../state/environment";
 import { Button } from "../../ui/button";
 import { Progress } from "../../ui/progress";
 

@@ -5,7 +5,7 @@ import { useState } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { downloadPages } from "../../controls/environment/download-pages";
-import { environmentNeedsAttentionAtom } from "../../state/environment/environment";
+import { environmentNeedsAttentionAtom } from "../../state/environment";
 import { EnvironmentCheckCard } from "../../controls/environment/environment-check-card";
 import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
 import { Badge } from "../../ui/badge";

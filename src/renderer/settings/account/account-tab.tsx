@@ -8,7 +8,7 @@ import { useAction } from "../../lib/use-action";
 import { isOnRemoteCoreAtom } from "../../state";
 import { accountAtom, readAccount } from "../../state/account/account";
 import { refreshAccountRights } from "../../state/account/credits";
-import { updateUserProfileAtom, userAvatarAtom, userProfileAtom } from "../../state/user-profile/user-profile";
+import { updateUserProfileAtom, userAvatarAtom, userProfileAtom } from "../../state/user-profile";
 import { Button } from "../../ui/button";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";

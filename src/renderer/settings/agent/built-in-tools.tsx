@@ -1,6 +1,6 @@
 import { useAtomValue, useSetAtom } from "jotai";
 import { Globe, ImagePlus, Settings2, type LucideIcon } from "lucide-react";
-import { chatToolsAtom } from "../../state/chat-tools/chat-tools";
+import { chatToolsAtom } from "../../state/chat-tools";
 import { openSettingsAtom } from "../../state/settings/settings-dialog";
 import { Badge } from "../../ui/badge";
 import { Button } from "../../ui/button";

@@ -1,7 +1,7 @@
 import { APP_ICONS, appIconOf } from "@riziro/shared/settings";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useChoice } from "../../lib/use-choice";
-import { addressOfIcon } from "../../state/app-icon/app-icon";
+import { addressOfIcon } from "../../state/app-icon";
 import { useAppSetting } from "../../state/settings/app-settings";
 import { moveFocus } from "../../ui/move-focus";
 import { SettingRow } from "../../ui/setting-row";

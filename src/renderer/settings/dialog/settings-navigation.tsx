@@ -6,7 +6,7 @@ import { Badge } from "../../ui/badge";
 import { Button } from "../../ui/button";
 import { SearchField } from "../../ui/search-field";
 import { SelectionList } from "../../ui/selection-list";
-import { environmentNeedsAttentionAtom } from "../../state/environment/environment";
+import { environmentNeedsAttentionAtom } from "../../state/environment";
 import { newChannelWantedAtom, type SettingsTabId } from "../../state/settings/settings-dialog";
 import { addressIn } from "../channels/providers/pasted-address";
 import { SettingTextReader, useFoundTabs } from "./setting-search";

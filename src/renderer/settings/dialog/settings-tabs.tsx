@@ -26,7 +26,7 @@ import {
 import { useMemo, type ComponentType } from "react";
 import { appModeAtom } from "../../state";
 import { accountAtom } from "../../state/account/account";
-import { environmentNeedsAttentionAtom } from "../../state/environment/environment";
+import { environmentNeedsAttentionAtom } from "../../state/environment";
 import { useAppSetting } from "../../state/settings/app-settings";
 import type { Option } from "../../ui/option";
 import { AccountTab } from "../account/account-tab";
@@ -50,7 +50,7 @@ import { ProxyTab } from "../proxy/proxy-tab";
 import { ShortcutsTab } from "../shortcuts/shortcuts-tab";
 import { ToolsTab } from "../tools/tools-tab";
 import { UsageTab } from "../usage/usage-tab";
-import { updateAvailableAtom } from "../../state/updates/updates";
+import { updateAvailableAtom } from "../../state/updates";
 import type { SettingsTabId } from "../../state/settings/settings-dialog";
 
 export interface SettingsTab extends Option<SettingsTabId> {

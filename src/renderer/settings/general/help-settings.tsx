@@ -5,7 +5,7 @@ import { notePlace } from "../../lib/hands";
 import { useAction } from "../../lib/use-action";
 import { useHostData } from "../../lib/use-host-data";
 import { activeMainViewAtom, leaveEditsAtom, openHere } from "../../state";
-import { coachTourOpenAtom, onboardingReplayAtom } from "../../state/guide/guide";
+import { coachTourOpenAtom, onboardingReplayAtom } from "../../state/guide";
 import { settingsOpenAtom } from "../../state/settings/settings-dialog";
 import { Button } from "../../ui/button";
 import { SettingGroup } from "../../ui/setting-group";

@@ -12,7 +12,7 @@ import {
   refreshChatTools,
   switchChatTool,
   toolScopeOf,
-} from "../../state/chat-tools/chat-tools";
+} from "../../state/chat-tools";
 import { currentTarget } from "../../state/core-target/core-rules";
 import { Button } from "../../ui/button";
 import { ExternalLink } from "../../ui/external-link";

@@ -3,7 +3,7 @@ import { useAtomValue } from "jotai";
 import { Trash2 } from "lucide-react";
 import { useState } from "react";
 import { toast } from "../../lib/toast";
-import { chatToolsAtom } from "../../state/chat-tools/chat-tools";
+import { chatToolsAtom } from "../../state/chat-tools";
 import { ToolSwitch } from "../../controls/tool-switch";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";

@@ -1,7 +1,7 @@
 import { useStore } from "jotai";
 import { PlugZap } from "lucide-react";
 import { useState } from "react";
-import { toolScopeOf } from "../../state/chat-tools/chat-tools";
+import { toolScopeOf } from "../../state/chat-tools";
 import { desktopAPI } from "../../lib/desktop-api";
 import { failureText } from "../../lib/failure-text";
 import { useAction } from "../../lib/use-action";

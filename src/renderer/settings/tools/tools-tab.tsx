@@ -1,6 +1,6 @@
 import { useAtomValue, useStore } from "jotai";
 import { useEffect } from "react";
-import { refreshChatTools } from "../../state/chat-tools/chat-tools";
+import { refreshChatTools } from "../../state/chat-tools";
 import { coreTargetStateAtom } from "../../state";
 import { isOwnedByCore } from "../../state/core-target/core-rules";
 import { CoreChatTools } from "./core-chat-tools";

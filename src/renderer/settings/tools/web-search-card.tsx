@@ -1,7 +1,7 @@
 import { useAtomValue, useStore } from "jotai";
 import { useEffect } from "react";
 import { toast } from "../../lib/toast";
-import { chatToolsAtom, chatToolsFailureAtom, refreshChatTools, toolScopeOf } from "../../state/chat-tools/chat-tools";
+import { chatToolsAtom, chatToolsFailureAtom, refreshChatTools, toolScopeOf } from "../../state/chat-tools";
 import { ToolSwitch } from "../../controls/tool-switch";
 import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";

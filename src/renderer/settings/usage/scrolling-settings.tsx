@@ -2,7 +2,7 @@ import { useAtomValue, useSetAtom } from "jotai";
 import { useState } from "react";
 import { isMotionReduced } from "../../lib/reduced-motion";
 import type { WheelSample } from "../../lib/smooth-wheel";
-import { wheelSamplesAtom } from "../../state/scrolling/smooth-scrolling";
+import { wheelSamplesAtom } from "../../state/smooth-scrolling";
 import { updateAppSettingsAtom, useAppSetting } from "../../state/settings/app-settings";
 import { SettingGroup } from "../../ui/setting-group";
 import { SettingRow } from "../../ui/setting-row";

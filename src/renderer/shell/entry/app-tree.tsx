@@ -15,8 +15,8 @@ import { App } from "./app";
 import { CoreTargetGate } from "./core-target-gate";
 import { DesktopCalls } from "./desktop-calls";
 import { LostLineBar } from "./lost-line-bar";
-import { WindowIcon } from "../../state/app-icon/app-icon";
-import { SmoothScrolling } from "../../state/scrolling/smooth-scrolling";
+import { WindowIcon } from "../../state/app-icon";
+import { SmoothScrolling } from "../../state/smooth-scrolling";
 import { ThemeInitializer } from "../../state/theme/theme-initializer";
 
 /**

@@ -3,7 +3,7 @@ import { lazy, Suspense, useEffect, useLayoutEffect, useRef, useState } from "re
 import { desktopAPI } from "../../lib/desktop-api";
 import { notePlace, whenHandsRest } from "../../lib/hands";
 import { openHere, conversationsAtom, type Store } from "../../state";
-import { coachTourOpenAtom, onboardingReplayAtom } from "../../state/guide/guide";
+import { coachTourOpenAtom, onboardingReplayAtom } from "../../state/guide";
 import { followAppSettings } from "../../state/settings/app-settings";
 import { Spinner } from "../../ui/spinner";
 import { CoachTour } from "../guide/coach-tour";

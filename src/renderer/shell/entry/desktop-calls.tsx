@@ -11,7 +11,7 @@ import { toast } from "../../lib/toast";
 import { desktopAPI } from "../../lib/desktop-api";
 import { activeMainViewAtom, coreTargetStateAtom, createAgentSession, openSession, type Store } from "../../state";
 import { sendWhenReady } from "../../state/agents";
-import { showAutomationAtom } from "../../state/automations/automations";
+import { showAutomationAtom } from "../../state/automations";
 import { leaveTarget } from "../../state/core-target/leave-target";
 import { showTodoAtom } from "../../state/planning/selected-todo";
 import { startTodoSession } from "../../state/planning/start-todo-session";

@@ -1,7 +1,7 @@
 import { useStore } from "jotai";
 import { useEffect, type ReactNode } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
-import { WindowIcon } from "../../state/app-icon/app-icon";
+import { WindowIcon } from "../../state/app-icon";
 import { KeyboardShortcuts, useShortcut } from "../../state/keys";
 import { followAppSettings } from "../../state/settings/app-settings";
 import { ThemeInitializer } from "../../state/theme/theme-initializer";

@@ -1,7 +1,7 @@
 import { useAtom, useSetAtom } from "jotai";
 import { CircleCheck } from "lucide-react";
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
-import { coachTourOpenAtom } from "../../state/guide/guide";
+import { coachTourOpenAtom } from "../../state/guide";
 import { GlobalShortcutSwitch } from "../../settings/shortcuts/global-shortcut-switch";
 import { useWhyNoSystemKeys } from "../../settings/shortcuts/use-why-no-system-keys";
 import { focusHome, shortcutOf } from "../../state/keys";

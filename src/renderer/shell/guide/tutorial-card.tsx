@@ -3,7 +3,7 @@ import { BookOpen, ChevronRight, Compass, X } from "lucide-react";
 import { useEffect, useState, type ReactNode } from "react";
 import { notePlace } from "../../lib/hands";
 import { openHere } from "../../state";
-import { coachTourOpenAtom } from "../../state/guide/guide";
+import { coachTourOpenAtom } from "../../state/guide";
 import { updateAppSettingsAtom } from "../../state/settings/app-settings";
 import { desktopAPI } from "../../lib/desktop-api";
 import { Button } from "../../ui/button";

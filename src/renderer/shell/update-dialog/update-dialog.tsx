@@ -6,7 +6,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { whenHandsRest } from "../../lib/hands";
 import { useAction } from "../../lib/use-action";
 import { version as runningVersion } from "../../lib/version";
-import { builtinNotesOf, followUpdates, updateStatusAtom } from "../../state/updates/updates";
+import { builtinNotesOf, followUpdates, updateStatusAtom } from "../../state/updates";
 import { Markdown } from "../../timeline/markdown/lazy-markdown";
 import { Button } from "../../ui/button";
 import { Dialog } from "../../ui/dialog";

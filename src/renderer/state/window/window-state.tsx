@@ -1,7 +1,7 @@
 import { useStore } from "jotai";
 import { useEffect } from "react";
 import { followAccount } from "../account/account";
-import { followAutomations } from "../automations/automations";
+import { followAutomations } from "../automations";
 import { takeImportedDrafts } from "../backup/imported-drafts";
 import { agentListStatusAtom } from "../agents/session-list";
 import { followCoreTarget, type Store } from "../core-target/core-target-atoms";
@@ -13,7 +13,7 @@ import { sessionRestoreStatusAtom } from "../sessions/session-atoms";
 import { followDrafts } from "../previews/text-drafts";
 import { followPlugins } from "../plugins/plugins";
 import { keepScratchPad } from "../scratch-pad/scratch-pad";
-import { followUserProfile } from "../user-profile/user-profile";
+import { followUserProfile } from "../user-profile";
 import { joinWindows } from "./window-sessions";
 import { nameWindow } from "./window-title";
 

@@ -2,7 +2,7 @@ import { useAtomValue } from "jotai";
 import { memo, type ReactNode } from "react";
 import { knownModelsAtom } from "../../state/channels/channel-list";
 import { ProviderLogo } from "../../controls/channels/provider-logo";
-import { userAvatarAtom, userProfileAtom } from "../../state/user-profile/user-profile";
+import { userAvatarAtom, userProfileAtom } from "../../state/user-profile";
 import { UserAvatar } from "../../ui/user-avatar";
 import { formatMessageTime } from "./message-time";
 

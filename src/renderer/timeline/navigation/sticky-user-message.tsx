@@ -2,7 +2,7 @@ import { useAtomValue } from "jotai";
 import { ArrowUpToLine } from "lucide-react";
 import { memo, useEffect, useMemo, useState } from "react";
 import { useAppSetting } from "../../state/settings/app-settings";
-import { userAvatarAtom } from "../../state/user-profile/user-profile";
+import { userAvatarAtom } from "../../state/user-profile";
 import { FileTypeIcon } from "../../ui/file-type-icon";
 import { UserAvatar } from "../../ui/user-avatar";
 import type { ListedMessage } from "../one-line/message-line";

@@ -4,7 +4,7 @@ import { CircleAlert, CornerDownRight, MessageSquare, User } from "lucide-react"
 import type { ReactNode } from "react";
 import { knownModelsAtom } from "../../state/channels/channel-list";
 import { ProviderLogo } from "../../controls/channels/provider-logo";
-import { userAvatarAtom } from "../../state/user-profile/user-profile";
+import { userAvatarAtom } from "../../state/user-profile";
 import { UserAvatar } from "../../ui/user-avatar";
 import { messagePreview, type Previewed } from "./message-preview";
 

@@ -2,7 +2,7 @@ import { useAtomValue } from "jotai";
 import { Info } from "lucide-react";
 import { useState, type ReactNode } from "react";
 import { platform } from "../../lib/platform";
-import { userProfileAtom } from "../../state/user-profile/user-profile";
+import { userProfileAtom } from "../../state/user-profile";
 import { greetingForHour, pickWelcomeTip } from "./greeting";
 
 interface WelcomeProps {

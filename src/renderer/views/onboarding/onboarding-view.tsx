@@ -5,7 +5,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { useAction } from "../../lib/use-action";
 import { EnvironmentCheckPanel } from "../../controls/environment/environment-check-panel";
 import { migrationImportOpenAtom } from "../../state/backup/import";
-import { windowsShellReadyAtom } from "../../state/environment/environment";
+import { windowsShellReadyAtom } from "../../state/environment";
 import { Button } from "../../ui/button";
 import { FeatureTour } from "./feature-tour";
 import { PaperBackdrop } from "./paper-backdrop";

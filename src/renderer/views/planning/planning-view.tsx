@@ -5,7 +5,7 @@ import { desktopAPI } from "../../lib/desktop-api";
 import { remembered } from "../../lib/remembered";
 import { useAction } from "../../lib/use-action";
 import { activeMainViewAtom } from "../../state";
-import { automationEditorAtom } from "../../state/automations/automations";
+import { automationEditorAtom } from "../../state/automations";
 import { followWholeCalendar, todosAtom } from "../../state/planning/planning-lists";
 import { isPlanningWindow } from "../../state/window/window-kind";
 import { IconButton } from "../../ui/icon-button";

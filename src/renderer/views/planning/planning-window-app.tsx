@@ -2,7 +2,7 @@ import { useAtom, useAtomValue, useStore } from "jotai";
 import { useEffect } from "react";
 import { desktopAPI } from "../../lib/desktop-api";
 import { agentSessionsAtom, agentWorkspacesAtom } from "../../state/agents";
-import { followAutomations } from "../../state/automations/automations";
+import { followAutomations } from "../../state/automations";
 import { ChannelCatalog } from "../../state/channels/channel-catalog";
 import { connectionAtom, followCoreTarget, ownerAtom, type Store } from "../../state/core-target/core-target-atoms";
 import { followGoals } from "../../state/goals/goals";

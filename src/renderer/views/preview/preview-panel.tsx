@@ -4,7 +4,7 @@ import { lazy, Suspense, useCallback, useEffect, useMemo, useRef, useState } fro
 import { desktopAPI } from "../../lib/desktop-api";
 import { useHostData } from "../../lib/use-host-data";
 import { previewedFoldersAtom, sessionFileRefreshCountersAtom, type FilePreviewState } from "../../state";
-import { useFilesVersion } from "../../state/files/files-version";
+import { useFilesVersion } from "../../state/files-version";
 import { OpeningNotice } from "../../ui/opening-notice";
 import { SegmentedChoice } from "../../ui/segmented-choice";
 import { StatusNotice } from "../../ui/status-notice";

@@ -6,7 +6,7 @@ import { failureText } from "../../lib/failure-text";
 import { useAction } from "../../lib/use-action";
 import { coreTargetStateAtom } from "../../state";
 import { isCoreReady } from "../../state/core-target/core-rules";
-import { isProfileLockedAtom, unlockUserProfileAtom } from "../../state/user-profile/user-profile";
+import { isProfileLockedAtom, unlockUserProfileAtom } from "../../state/user-profile";
 import { Button } from "../../ui/button";
 import { SecretInput } from "../../ui/secret-input";
 import { ProfileCard } from "./profile-card";

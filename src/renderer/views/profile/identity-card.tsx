@@ -2,7 +2,7 @@ import { useAtomValue, useSetAtom } from "jotai";
 import { dateText } from "../../lib/date-text";
 import { useAction } from "../../lib/use-action";
 import { isOnRemoteCoreAtom } from "../../state";
-import { updateUserProfileAtom, userAvatarAtom, userProfileAtom } from "../../state/user-profile/user-profile";
+import { updateUserProfileAtom, userAvatarAtom, userProfileAtom } from "../../state/user-profile";
 import { Progress } from "../../ui/progress";
 import { Spinner } from "../../ui/spinner";
 import { AvatarPicker } from "../../controls/profile/avatar-picker";

@@ -5,7 +5,7 @@ import { useCallback, useMemo } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { notePlace } from "../../../lib/hands";
 import { useOpenFilePreview } from "../../../state";
-import { useFilesVersion } from "../../../state/files/files-version";
+import { useFilesVersion } from "../../../state/files-version";
 import { agentStateOf, agentWorkspacesAtom } from "../../../state/agents";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
 import { StatusNotice } from "../../../ui/status-notice";

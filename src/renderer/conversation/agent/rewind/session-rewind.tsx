@@ -4,7 +4,7 @@ import { Undo2, X } from "lucide-react";
 import { lazy, Suspense, useEffect } from "react";
 import { useAction } from "../../../lib/use-action";
 import { agentStateOf } from "../../../state/agents";
-import { useFilesVersion } from "../../../state/files/files-version";
+import { useFilesVersion } from "../../../state/files-version";
 import { Button } from "../../../ui/button";
 import { IconButton } from "../../../ui/icon-button";
 import { Notice } from "../../../ui/notice";

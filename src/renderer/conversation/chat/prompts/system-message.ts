@@ -1,7 +1,7 @@
 import type { ChatSendRequest } from "@riziro/shared/messages";
 import type { Store } from "../../../state";
 import { chosenPrompt, promptConfigFailureAtom, systemPromptConfigAtom } from "../../../state/prompts/prompt-state";
-import { userProfileAtom } from "../../../state/user-profile/user-profile";
+import { userProfileAtom } from "../../../state/user-profile";
 import { promptChoiceOf } from "./prompt-choice";
 
 /** What the model is told before a conversation's messages, and whether it learns when each of them was written. */

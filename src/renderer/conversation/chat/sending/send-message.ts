@@ -2,7 +2,7 @@ import type { ChatAttachment, ChatSendRequest, ConversationMessage } from "@rizi
 import { toast } from "../../../lib/toast";
 import { channelsAtom } from "../../../state/channels/channel-list";
 import { addChannelAtom, openSettingsAtom } from "../../../state/settings/settings-dialog";
-import { enabledChatToolIdsAtom } from "../../../state/chat-tools/chat-tools";
+import { enabledChatToolIdsAtom } from "../../../state/chat-tools";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import type { Store } from "../../../state";

@@ -1,7 +1,7 @@
 import type { ChatStreamComplete, ConversationMessage } from "@riziro/shared/messages";
 import { useStore } from "jotai";
 import { useEffect } from "react";
-import { followChatTools } from "../../../state/chat-tools/chat-tools";
+import { followChatTools } from "../../../state/chat-tools";
 import { refreshAccountCredits } from "../../../state/account/credits";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { coreTargetStateAtom, tabsAtom, type Store } from "../../../state";

@@ -7,7 +7,7 @@ import {
   chatToolsFailureAtom,
   enabledChatToolIdsAtom,
   refreshChatTools,
-} from "../../../state/chat-tools/chat-tools";
+} from "../../../state/chat-tools";
 import { ToolSwitch } from "../../../controls/tool-switch";
 import { Badge } from "../../../ui/badge";
 import { IconButton } from "../../../ui/icon-button";

@@ -6,7 +6,7 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { toast } from "../../../lib/toast";
 import { useHostData } from "../../../lib/use-host-data";
-import { builtinNotesOf, updateStatusAtom, updateSupportedAtom } from "../../../state/updates/updates";
+import { builtinNotesOf, updateStatusAtom, updateSupportedAtom } from "../../../state/updates";
 import { Markdown } from "../../../timeline/markdown/lazy-markdown";
 import { Button } from "../../../ui/button";
 import { Confirmation } from "../../../ui/confirmation";

@@ -10,7 +10,7 @@ import { MessageAttachments, PictureSessionContext } from "../../../attachments"
 import { goalChangesIn } from "../../../goals";
 import { useOpenSession } from "../../../state";
 import { agentSessionsByIdAtom, shownTaskOutputAtom } from "../../../state/agents";
-import { automationsAtom, showAutomationAtom } from "../../../state/automations/automations";
+import { automationsAtom, showAutomationAtom } from "../../../state/automations";
 import { Badge } from "../../../ui/badge";
 import { Button } from "../../../ui/button";
 import { Notice } from "../../../ui/notice";

@@ -6,7 +6,7 @@ import { splitDisplayPath } from "../../../lib/display-path";
 import { namesApart } from "../../../lib/paths";
 import { useHostData } from "../../../lib/use-host-data";
 import { agentStateOf } from "../../../state/agents";
-import { useFilesVersion } from "../../../state/files/files-version";
+import { useFilesVersion } from "../../../state/files-version";
 import { Button } from "../../../ui/button";
 import { FilePathChip } from "../../files/file-path-chip";
 import { useOpened } from "../../message/use-opened";

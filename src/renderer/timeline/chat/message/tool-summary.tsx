@@ -1,7 +1,7 @@
 import type { ChatToolActivity } from "@riziro/shared/messages";
 import { useAtomValue } from "jotai";
 import { memo } from "react";
-import { chatToolsAtom } from "../../../state/chat-tools/chat-tools";
+import { chatToolsAtom } from "../../../state/chat-tools";
 import { Arrow, stepIndent, stepLine } from "../../message/step-line";
 import { CurrentStep, TaskProgressSummary } from "../../message/task-progress";
 import { useOpened } from "../../message/use-opened";

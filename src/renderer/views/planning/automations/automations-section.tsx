@@ -7,7 +7,7 @@ import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
 import { useHostData } from "../../../lib/use-host-data";
 import { agentWorkspacesAtom } from "../../../state/agents";
-import { automationEditorAtom, automationsAtom } from "../../../state/automations/automations";
+import { automationEditorAtom, automationsAtom } from "../../../state/automations";
 import { isOwnedByCore } from "../../../state/core-target/core-rules";
 import { connectionAtom, coreTargetStateAtom } from "../../../state/core-target/core-target-atoms";
 import { Button } from "../../../ui/button";

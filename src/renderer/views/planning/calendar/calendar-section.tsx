@@ -7,7 +7,7 @@ import { dateText } from "../../../lib/date-text";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { remembered } from "../../../lib/remembered";
 import { useAction } from "../../../lib/use-action";
-import { automationsAtom } from "../../../state/automations/automations";
+import { automationsAtom } from "../../../state/automations";
 import { calendarEventsAtom, todosAtom } from "../../../state/planning/planning-lists";
 import { todayAtom } from "../../../state/planning/today";
 import { Button } from "../../../ui/button";

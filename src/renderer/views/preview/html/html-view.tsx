@@ -5,7 +5,7 @@ import { openInBrowser } from "../../../attachments";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { useHostData } from "../../../lib/use-host-data";
 import { detachedPreviewsAtom, sessionFileRefreshCountersAtom } from "../../../state";
-import { useFilesVersion } from "../../../state/files/files-version";
+import { useFilesVersion } from "../../../state/files-version";
 import { IconButton } from "../../../ui/icon-button";
 import { OnlineButton } from "../../../ui/online-button";
 import { OpeningNotice } from "../../../ui/opening-notice";

@@ -2,7 +2,7 @@ import { createStore, Provider } from "jotai";
 import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, test, vi } from "vitest";
-import { automationEditorAtom, automationsAtom } from "../../../../state/automations/automations";
+import { automationEditorAtom, automationsAtom } from "../../../../state/automations";
 import { AutomationFormView } from "./automation-form";
 
 vi.mock("../../../../lib/desktop-api", () => ({ desktopAPI: {} }));

@@ -10,7 +10,7 @@ import { useOnLeaving } from "../../../../lib/use-on-leaving";
 import { UnsavedEditsGuard } from "../../../../controls/unsaved-edits-guard";
 import { MarkdownRichEditor } from "../../../../markdown-editor";
 import { agentDefaultsAtom, agentSessionsByIdAtom, currentWorkspaceIdAtom } from "../../../../state/agents";
-import { automationEditorAtom, automationsAtom } from "../../../../state/automations/automations";
+import { automationEditorAtom, automationsAtom } from "../../../../state/automations";
 import { connectionAtom, ownerAtom } from "../../../../state/core-target/core-target-atoms";
 import { useLastSave } from "../../../../state/core-target/leave-target";
 import { leaveEditsAtom } from "../../../../state/main-view/unsaved-edits";

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { desktopAPI } from "../../lib/desktop-api";
+import { desktopAPI } from "../lib/desktop-api";
 
 const PAUSE_MS = 1000;
 

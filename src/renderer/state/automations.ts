@@ -1,12 +1,12 @@
 import type { Automation } from "@riziro/shared/messages";
 import { atom } from "jotai";
-import { desktopAPI } from "../../lib/desktop-api";
-import { failureText } from "../../lib/failure-text";
-import { followHost } from "../../lib/follow-host";
-import { toast } from "../../lib/toast";
-import type { Store } from "../core-target/core-target-atoms";
-import { followOwner } from "../core-target/follow-owner";
-import { activeMainViewAtom } from "../main-view/main-view";
+import { desktopAPI } from "../lib/desktop-api";
+import { failureText } from "../lib/failure-text";
+import { followHost } from "../lib/follow-host";
+import { toast } from "../lib/toast";
+import type { Store } from "./core-target/core-target-atoms";
+import { followOwner } from "./core-target/follow-owner";
+import { activeMainViewAtom } from "./main-view/main-view";
 
 /** In the order in which they were made; null until they have been read. */
 export const automationsAtom = atom<readonly Automation[] | null>(null);

@@ -1,7 +1,7 @@
 import { atom, useSetAtom } from "jotai";
 import { useEffect, useEffectEvent } from "react";
-import { createSmoothWheelScroller, type WheelSample } from "../../lib/smooth-wheel";
-import { useAppSetting } from "../settings/app-settings";
+import { createSmoothWheelScroller, type WheelSample } from "../lib/smooth-wheel";
+import { useAppSetting } from "./settings/app-settings";
 
 const MOST_SAMPLES = 6;
 

@@ -1,11 +1,11 @@
 import type { UserProfile } from "@riziro/shared/messages";
 import { atom } from "jotai";
-import { desktopAPI } from "../../lib/desktop-api";
-import { failureText } from "../../lib/failure-text";
-import { followHost } from "../../lib/follow-host";
-import { onCatalogChanged } from "../catalog-changes";
-import type { Store } from "../core-target/core-target-atoms";
-import { followOwner } from "../core-target/follow-owner";
+import { desktopAPI } from "../lib/desktop-api";
+import { failureText } from "../lib/failure-text";
+import { followHost } from "../lib/follow-host";
+import { onCatalogChanged } from "./catalog-changes";
+import type { Store } from "./core-target/core-target-atoms";
+import { followOwner } from "./core-target/follow-owner";
 
 const unnamed: UserProfile = { userName: "", avatar: "" };
 /** Name and picture are empty until the person has chosen them. */

@@ -1,7 +1,7 @@
 import type { UpdateStatus } from "@riziro/shared/messages";
 import { atom } from "jotai";
-import { desktopAPI } from "../../lib/desktop-api";
-import { followHost } from "../../lib/follow-host";
+import { desktopAPI } from "../lib/desktop-api";
+import { followHost } from "../lib/follow-host";
 
 /** How far the host is with a newer version. */
 export const updateStatusAtom = atom<UpdateStatus>({ status: "unchecked" });

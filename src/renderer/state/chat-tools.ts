@@ -1,12 +1,12 @@
 import type { ChatToolInfo } from "@riziro/shared/messages";
 import { atom } from "jotai";
-import { toast } from "../../lib/toast";
-import { coreTargetStateAtom, type Store } from "..";
-import { desktopAPI } from "../../lib/desktop-api";
-import { failureText } from "../../lib/failure-text";
-import { followHost } from "../../lib/follow-host";
-import { onCatalogChanged } from "../catalog-changes";
-import { followOwner } from "../core-target/follow-owner";
+import { toast } from "../lib/toast";
+import { coreTargetStateAtom, type Store } from ".";
+import { desktopAPI } from "../lib/desktop-api";
+import { failureText } from "../lib/failure-text";
+import { followHost } from "../lib/follow-host";
+import { onCatalogChanged } from "./catalog-changes";
+import { followOwner } from "./core-target/follow-owner";
 
 /** What models can be offered in Chat mode, as the host has it; null until it has been loaded. */
 export const chatToolsAtom = atom<readonly ChatToolInfo[] | null>(null);

@@ -1,7 +1,7 @@
 import { appIconOf, APP_ICONS, type AppIcon } from "@riziro/shared/settings";
 import { useEffect } from "react";
-import drawing from "../../icon.svg?raw";
-import { useAppSetting } from "../settings/app-settings";
+import drawing from "../icon.svg?raw";
+import { useAppSetting } from "./settings/app-settings";
 
 export function addressOfIcon({ ground, letter }: AppIcon): string {
   const [usual] = APP_ICONS;

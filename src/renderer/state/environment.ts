@@ -1,8 +1,8 @@
 import type { InstallerManifest, RuntimeStatus } from "@riziro/shared/messages";
 import { atom } from "jotai";
-import { desktopAPI } from "../../lib/desktop-api";
-import { followHost } from "../../lib/follow-host";
-import { appSettingsAtom } from "../settings/app-settings";
+import { desktopAPI } from "../lib/desktop-api";
+import { followHost } from "../lib/follow-host";
+import { appSettingsAtom } from "./settings/app-settings";
 
 /** Which programs this machine has for agents, as the host last found them. */
 export const runtimeStatusAtom = atom<RuntimeStatus | null>(null);
