@@ -70,11 +70,13 @@ test("a member signs in once, and Chat and agents use the team's models until th
   expect(await messagesOf(page, "assistant").last().textContent()).toContain("团队的模型在这里。");
 
   await showAgents(page);
-  models.play(reply(bash("sleep 3")));
+  const isUsedUp = Promise.withResolvers<void>();
+  models.play(reply({ say: "我先看看。" }, { after: isUsedUp.promise }, bash("pwd")));
   await send(page, "做事");
-  await page.getByText("sleep 3").first().waitFor();
+  await page.getByText("我先看看。").waitFor();
   service.revoke("access");
   member.credits.used = 1000;
+  isUsedUp.resolve();
   await page.getByText("团队账号的积分不足").waitFor();
   await page.getByRole("button", { name: "查看额度" }).click();
   await page.getByRole("button", { name: "充值", exact: true }).click();

@@ -61,12 +61,11 @@ test("sessions work side by side and out of sight: marks, a reload in mid-turn, 
   const streaming = await begin("慢慢说", "auto");
   await page.getByText("写到一半的回答").waitFor();
 
-  await page.evaluate(() => location.reload());
-  await page.waitForEvent("load");
+  await page.reload();
   await page.getByText("写到一半的回答").waitFor();
   await markOf(page, working, "正在运行").waitFor();
   await markOf(page, asking, "等待你处理").waitFor();
-  expect(await messagesOf(page, "user").count()).toBe(1);
+  await expect.poll(() => messagesOf(page, "user").count()).toBe(1);
   expect(await timesShown(page, "写到一半的回答")).toBe(1);
   await isRead(page);
   await page.getByRole("button", { name: "停止", exact: true }).click();
@@ -106,8 +105,7 @@ test("sessions work side by side and out of sight: marks, a reload in mid-turn, 
   expect(await messagesOf(page, "user").count()).toBe(1);
 
   // What has ended is no news after the next reload.
-  await page.evaluate(() => location.reload());
-  await page.waitForEvent("load");
+  await page.reload();
   await composerOf(page).waitFor();
   await markOf(page, streaming, "等待你处理").waitFor();
   await page.getByRole("tabpanel").getByText("做完了。").waitFor();

@@ -78,12 +78,12 @@ test("an agent hears honestly what came of its clicks, and meets no login of ano
   expect(picture).toContain("已截取当前页面");
   expect(searched).toContain("/search?tea=puer");
 
-  const greeted = [
+  const isGreeted = (timeoutMs: number) => [
     use("BrowserNewTab", { url: shop.url }),
-    use("BrowserWaitFor", { kind: "text", value: `你好，${shopAccount.name}`, timeoutMs: 5000 }),
+    use("BrowserWaitFor", { kind: "text", value: `你好，${shopAccount.name}`, timeoutMs }),
     reply({ say: "好" }),
   ];
-  provider.play(...greeted);
+  provider.play(...isGreeted(30_000));
   await askAgent(page, "还登录着吗？");
   expect(results().at(-1)).toMatch(/matched.*true/);
   const rootPath = `${riziro.home}/other`;
@@ -92,7 +92,7 @@ test("an agent hears honestly what came of its clicks, and meets no login of ano
   await page.locator("[data-riziro-navigation-item=project]").filter({ hasText: workspace.name }).click();
   await page.getByRole("button", { name: "新建会话", exact: true }).first().click();
   await expect.poll(() => sessionInFront(page)).not.toBe(sessionId);
-  provider.play(...greeted);
+  provider.play(...isGreeted(5_000));
   await askAgent(page, "这里呢？");
   const there = JSON.stringify(provider.requests.at(-1)!.body);
   expect(there).toMatch(/matched[^,}]*false/);

@@ -80,8 +80,8 @@ test("agent and person open files in the browser; a page that cannot be reached 
   await page.getByRole("alert").getByText("拒绝连接").waitFor();
   await open(`${site}/login`);
   await page.getByRole("button", { name: "未登录", exact: true }).waitFor();
-  const { recentHistory } = await page.evaluate(() => window.desktopAPI.getBrowserStartPage());
-  expect(recentHistory.map(({ title }) => title)).toEqual(["未登录"]);
+  const visited = async () => (await page.evaluate(() => window.desktopAPI.getBrowserStartPage())).recentHistory;
+  await expect.poll(visited).toMatchObject([{ title: "未登录" }]);
 
   await riziro.stop();
   const again = await (await startRiziro({ home: riziro.home })).mainWindow();

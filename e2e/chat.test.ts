@@ -19,7 +19,7 @@ test("an edited question and a second reply are branches, and all is there after
   await page.reload();
   await act(page, "问一", "编辑后重发");
   await expect.poll(() => edited.inputValue()).toBe("〈问改〉");
-  await page.keyboard.press("Enter");
+  await edited.press("Enter");
   await expect.poll(() => shown(page)).toEqual(["问改", "答改"]);
   await replyHasEnded(page);
   expect(storedMessages(riziro)).toHaveLength(6);
@@ -87,7 +87,7 @@ test("a reply goes on behind another tab and through a reload, and stops with it
   await page.getByRole("button", { name: /^停止/ }).waitFor();
   await page.keyboard.press("ControlOrMeta+Shift+Backspace");
   await page.getByText("（已中止）").waitFor();
-  expect(storedMessages(riziro).at(-1)).toMatchObject({ content: "〈写到一半〉", stopped: true });
+  await expect.poll(() => storedMessages(riziro).at(-1)).toMatchObject({ content: "〈写到一半〉", stopped: true });
 
   await composerOf(page).fill("下一问");
   await page.keyboard.press("ControlOrMeta+Shift+Backspace");
@@ -180,7 +180,7 @@ test("a question is asked, changed and taken back to its first version by keyboa
   await replyHasEnded(page);
 
   // Whoever has sent goes on writing.
-  expect(await focused(page)).toBe("消息");
+  await expect.poll(() => focused(page)).toBe("消息");
   await backTo("上一个版本");
   await page.keyboard.press("Enter");
   await expect.poll(() => shown(page)).toEqual(["问一", "答一"]);

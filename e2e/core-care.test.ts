@@ -42,6 +42,8 @@ test("what a Core keeps is looked after from here: its channels, its plans in a 
   await page.getByRole("button", { name: "查看会话" }).waitFor();
   await page.getByRole("button", { name: "定时任务", exact: true }).first().click();
 
+  // Its end is stored, too, and the copy written for the last time.
+  await expect.poll(stored).toMatchObject([{ runHistory: [{ status: "success" }] }]);
   const copy = path.join(cwd, ".riziro/automations.json");
   const { automations } = JSON.parse(readFileSync(copy, "utf8")) as { automations: { updatedAt: number }[] };
   const another = { ...automations[0]!, id: "from-another-computer", name: "别处的任务" };

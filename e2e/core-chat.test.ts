@@ -22,7 +22,7 @@ test("a chat on a Core has its branches as at home, and a reply under way is fol
   await act(page, "问改", "上一个版本");
   await expect.poll(() => shown(page)).toEqual(["问一", "答一", "问二", "答二"]);
 
-  provider.play({ steps: [{ say: "〈写到一半" }, { waitMs: 60_000 }, { say: "，写完了〉" }] });
+  provider.play({ steps: [{ say: "〈写到一半" }, "silence"] });
   await send(page, "〈写长一点〉");
   await messagesOf(page, "assistant").filter({ hasText: "写到一半" }).waitFor();
   await page.evaluate(
@@ -45,8 +45,8 @@ test("colleagues who begin something new on one Core do not meet in it", async (
   await core!.select(colleague);
   await showAgents(colleague);
   const inFront = () => Promise.all([page, colleague].map(sessionInFront));
+  await expect.poll(() => sessionInFront(colleague)).toMatch(/^core:/);
   const [own, hers] = await inFront();
-  expect(hers).toMatch(/^core:/);
   expect(hers).not.toBe(own);
 
   for (const each of [page, colleague]) {

@@ -69,7 +69,7 @@ test("a Core on this computer goes on with the same sessions, also after it was 
   const next = await startRiziro({ home: riziro.home });
   page = await next.mainWindow();
   await said("又回来了。").waitFor();
-  provider.play(reply({ say: "写到一半。" }, { waitMs: 120_000 }));
+  provider.play(reply({ say: "写到一半。" }, "silence"));
   await send(page, "写长一点");
   await said("写到一半。").waitFor();
   await change("停止", "内核已停止");
