@@ -24,7 +24,8 @@ test("a Core that goes away says so, loses no word, and comes back also at the n
   await composerOf(page).fill("还没有发送的话");
   await core!.kill();
   await page.getByText("连不上「楼上的工作室」").waitFor();
-  expect(await composerOf(page).getAttribute("aria-placeholder")).toContain("「楼上的工作室」还没有连接");
+  const hint = () => composerOf(page).getAttribute("aria-placeholder");
+  await expect.poll(hint).toContain("「楼上的工作室」还没有连接");
   await core!.startAgain();
   await page.getByText("连不上「楼上的工作室」").waitFor({ state: "detached" });
   expect(await editorOf(page).innerText()).toContain("还没有发送的话");
@@ -104,7 +105,7 @@ test("what saves itself is saved with the Core that the window leaves, and never
     page.evaluate(async () => (await window.desktopAPI.listAutomations()).map(({ prompt }) => prompt));
   expect(await prompts()).toEqual([]);
   await turnTo("工作室");
-  expect(await prompts()).toEqual(["数一数文件"]);
+  await expect.poll(prompts).toEqual(["数一数文件"]);
 });
 
 test("how a child stands on a Core that is away, nobody pretends to know", async ({ startAgent }) => {

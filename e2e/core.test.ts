@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect } from "vitest";
@@ -73,10 +73,15 @@ test("a person adds a Core, works on it as at home, and comes back", async ({ st
 
   await switchTo("Desktop");
   await page.getByText("你好，工作室").waitFor({ state: "detached" });
-  const files = readdirSync(riziro.root, { recursive: true, encoding: "utf8" }).filter(
-    (file) => !file.startsWith("application"),
-  );
+  // In the program's own folder the browser is at work.
+  const ofPerson = readdirSync(riziro.root).filter((name) => name !== "application");
+  const files = ofPerson.flatMap((name) => filesIn(path.join(riziro.root, name)));
   expect(files.filter((file) => file.includes(id))).toEqual([]);
-  const stored = files.filter((file) => /\.jsonl?$/.test(file) && existsSync(path.join(riziro.root, file)));
-  expect(stored.filter((file) => readFileSync(path.join(riziro.root, file), "utf8").includes("工作室的"))).toEqual([]);
+  const stored = files.filter((file) => /\.jsonl?$/.test(file) && existsSync(file));
+  expect(stored.filter((file) => readFileSync(file, "utf8").includes("工作室的"))).toEqual([]);
 });
+
+const filesIn = (place: string): string[] =>
+  statSync(place).isDirectory()
+    ? readdirSync(place, { recursive: true, encoding: "utf8" }).map((name) => path.join(place, name))
+    : [place];

@@ -27,7 +27,7 @@ test.for(["pi", "claude"] as const)(
     await page.getByText("目标不能为空，例如：/goal 完成登录页").waitFor();
     expect(await editorOf(page).innerText()).toContain("/goal");
 
-    provider.play(reply({ say: "在写" }, { waitMs: 20_000 }));
+    provider.play(reply({ say: "在写" }, "silence"));
     await page.keyboard.press("End");
     await write(" 写一份说明");
     await page.keyboard.press("Shift+Enter");
@@ -69,7 +69,7 @@ test.for(["pi", "claude"] as const)(
     await status("已完成");
 
     // It was asked for while the agent had other work, and the person stops that.
-    provider.play(reply({ say: "在看" }, { waitMs: 20_000 }));
+    provider.play(reply({ say: "在看" }, "silence"));
     await write("看看目录\n");
     await messagesOf(page, "assistant").filter({ hasText: "在看" }).waitFor();
     await write("/goal 列一张清单\n");

@@ -6,7 +6,7 @@ import { findBrowser } from "@riziro/desktop/chromium";
 import { beforeAll, expect, onTestFinished } from "vitest";
 import { removeFolder } from "../tools/testing/remove-folder";
 import { buildHost } from "./frame/build-host";
-import { composerOf } from "./frame/chat";
+import { editorOf } from "./frame/chat";
 import { startDisplay } from "./frame/display";
 import { test } from "./frame/test";
 import { until } from "./frame/until";
@@ -68,7 +68,7 @@ test("Ctrl and Option edit text, and Cmd+Q ends all windows", async ({ startChat
   const userAgent = "Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/537.36 Chrome/150.0.0.0";
   await session.send("Emulation.setUserAgentOverride", { userAgent, platform: "MacIntel" });
   await page.reload();
-  const composer = composerOf(page);
+  const composer = editorOf(page);
   await composer.fill("一二三");
   // The system names the command for a key, and the browser carries it out unless the page has taken the key.
   const press = (key: string, ...commands: string[]) =>
