@@ -8,9 +8,10 @@ import { askAgent, reply, turnHasEnded } from "./frame/agent";
 import { send } from "./frame/chat";
 import { test } from "./frame/test";
 
-async function connectPictures(page: Page) {
+/** Nothing is drawn before `isSeen`. */
+async function connectPictures(page: Page, isSeen: Promise<void>) {
   const key = "sk-picture-key";
-  const service = await startPictureService({ key, drawingMs: 3000 });
+  const service = await startPictureService({ key, after: isSeen });
   onTestFinished(service.close);
   await page.evaluate(
     async (credentials) => {
@@ -27,12 +28,14 @@ test("a person watches an agent's picture come, and finds it again after a resta
   startRiziro,
 }) => {
   const { page, provider, riziro, cwd } = await startAgent();
-  const service = await connectPictures(page);
+  const progressIsSeen = Promise.withResolvers<void>();
+  const service = await connectPictures(page, progressIsSeen.promise);
   const draw = (prompt: string) => ({ call: "generate_image", with: { prompt, size: "1536x1024" } });
   provider.play(reply(draw("一盆小葱，放在朝南的窗台上")), reply({ say: "画好了。" }));
   await send(page, "画一盆小葱");
   const progress = page.getByRole("status").filter({ hasText: "正在生成图片" });
   await progress.getByText(/^文本生图 · 1536×1024 · \d+ 秒$/).waitFor();
+  progressIsSeen.resolve();
   await turnHasEnded(page);
   const picture = page.getByRole("button", { name: /^预览 generated-image-/ });
   await picture.waitFor();
@@ -60,7 +63,8 @@ test("a person watches an agent's picture come, and finds it again after a resta
 
 test("a picture that a sub-agent has ordered is shown like the agent's own", async ({ startAgent }) => {
   const { page, provider } = await startAgent({ runtime: "claude", permissionMode: "bypassPermissions" });
-  await connectPictures(page);
+  const progressIsSeen = Promise.withResolvers<void>();
+  await connectPictures(page, progressIsSeen.promise);
   const task = {
     description: "画图",
     prompt: "画一盆小葱",
@@ -71,6 +75,7 @@ test("a picture that a sub-agent has ordered is shown like the agent's own", asy
   provider.play(reply({ call: "Agent", with: task }), reply(draw), reply({ say: "画好了" }), reply({ say: "完成。" }));
   await send(page, "让别人画一盆小葱");
   await page.getByRole("status").filter({ hasText: "正在生成图片" }).waitFor();
+  progressIsSeen.resolve();
   await turnHasEnded(page);
   await page.getByRole("button", { name: /^预览 generated-image-/ }).waitFor();
 });

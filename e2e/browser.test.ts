@@ -64,6 +64,7 @@ test("a person opens a shop beside the session, orders there, and finds it again
   await login.getByRole("textbox", { name: "密码" }).fill("jasmin");
   await page.keyboard.press("Enter");
   await expect.poll(() => address.inputValue()).toBe(`http://${shop}/order`);
+  await tab("订购").waitFor();
   await shown.click();
   const question = page.getByRole("alertdialog", { name: "网页请求确认" });
   await question.getByText("买三枝吗？").waitFor();

@@ -59,7 +59,7 @@ test("agents of a Core to which somebody was invited show, see and browse on the
   await page.evaluate((invitation) => window.desktopAPI.pairAndSelectCoreInvitation(invitation), link);
   await page.getByRole("button", { name: "当前内核：工作室" }).waitFor();
   await showAgents(page);
-  provider.play(reply({ say: "在做了。" }, { waitMs: 300_000 }));
+  provider.play(reply({ say: "在做了。" }, "silence"));
   await send(page, "做点东西");
   await messagesOf(page, "assistant").filter({ hasText: "在做了。" }).waitFor();
   const [session] = await core.page.call("agent:list-sessions");
@@ -120,10 +120,15 @@ test("who works with a Core hears of an agent at home that waits for them, and a
     permissionMode: "auto",
     environment: { ...notices.environment, ...core.environment },
   });
-  provider.play(reply({ say: "先想想。" }, { waitMs: 4000 }, bash(askedCommand("a"))), reply({ say: "建好了。" }));
+  const isElsewhere = Promise.withResolvers<void>();
+  provider.play(
+    reply({ say: "先想想。" }, { after: isElsewhere.promise }, bash(askedCommand("a"))),
+    reply({ say: "建好了。" }),
+  );
   await send(page, "建一个文件");
   await messagesOf(page, "assistant").filter({ hasText: "先想想。" }).waitFor();
   await core.select(page);
+  isElsewhere.resolve();
   const notice = await until("it is told", () => notices.shown.find(({ body }) => body.includes(askedCommand("a"))));
   notice.click();
   await bannerOf(page).getByRole("button", { name: "允许", exact: true }).click();

@@ -38,7 +38,7 @@ test("a chat on a Core keeps its files, and no question is lost or asked twice w
   await messagesOf(page, "user").getByRole("button", { name: "notes.txt" }).click();
   await page.getByText("四十二").first().waitFor();
 
-  provider.play({ steps: [{ say: "写到一半，" }, { waitMs: 3000 }, { say: "写完了。" }] });
+  provider.play({ steps: [{ say: "写到一半，" }, "silence"] });
   await send(page, "写长一点");
   await said("写到一半").waitFor();
   await core!.kill();

@@ -24,6 +24,8 @@ export interface PictureServiceOptions {
   failures?: Failure[];
   /** How long it draws. */
   drawingMs?: number;
+  /** It is done with no picture before that. */
+  after?: Promise<unknown>;
   /** The picture is left at this address instead of coming along; "" stands for the service itself. */
   leaveAt?: string;
 }
@@ -45,7 +47,7 @@ const colours = [
 ] as const;
 
 export async function startPictureService(options: PictureServiceOptions): Promise<PictureService> {
-  const { key, port = 0, failures = [], drawingMs = 0, leaveAt } = options;
+  const { key, port = 0, failures = [], drawingMs = 0, after, leaveAt } = options;
   const requests: PictureServiceRequest[] = [];
   /** By its key: the picture, and how often it still says that it is drawing. */
   const operations = new Map<string, { answer: object; busy: number }>();
@@ -91,7 +93,7 @@ export async function startPictureService(options: PictureServiceOptions): Promi
       return void response.writeHead(504).end("<h1>Gateway Time-out</h1>");
     }
     if (failure) return sendJson(response, failure.status, { error: { message: failure.message } });
-    await wait(drawingMs);
+    await Promise.all([wait(drawingMs), after]);
     sendJson(response, 200, draw(fields));
   }
 
