@@ -51,7 +51,7 @@ test("a key that nobody serves stays with the page, and so does one that belongs
 test("a key that was pressed before its view was drawn does what it is for, unless somebody has gone on", async () => {
   followHands();
   const now = vi.spyOn(performance, "now").mockReturnValue(0);
-  const draw = async (id: "file-find" | "delete-item") => {
+  const draw = async (id: "file-find" | "browser-stop") => {
     const release = dispatcher.on(id, note(id));
     await Promise.resolve();
     release();
@@ -67,8 +67,9 @@ test("a key that was pressed before its view was drawn does what it is for, unle
   press("f");
   press("b");
   await draw("file-find");
-  press("Delete");
-  await draw("delete-item");
+  // A page that an agent opens just then is no answer to this.
+  press("Escape", { ctrlKey: false });
+  await draw("browser-stop");
   press("f");
   now.mockReturnValue(60_000);
   await draw("file-find");

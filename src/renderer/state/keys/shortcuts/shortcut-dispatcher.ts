@@ -112,9 +112,7 @@ export function createShortcutDispatcher(isMac: boolean): ShortcutDispatcher {
       );
       const meant = handlersOf(binding?.id, event.target);
       if (meant.length === 0) {
-        // Nothing is changed so late.
-        if (binding && binding.definition.category !== "edit")
-          early = { id: binding.id, place: notePlace(), at: performance.now() };
+        if (binding?.definition.waitsForTab) early = { id: binding.id, place: notePlace(), at: performance.now() };
         return;
       }
       event.preventDefault();

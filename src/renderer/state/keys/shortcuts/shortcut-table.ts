@@ -14,6 +14,8 @@ export interface Shortcut {
   readonly skipInEditable?: true;
   /** The shortcut to which the usual keys of this one go as soon as somebody uses it. */
   readonly yieldsTo?: string;
+  /** Leads to a part of the open tab. Whoever presses it before that is drawn gets there all the same. */
+  readonly waitsForTab?: true;
   /** Works in the whole system: the host registers it, not the page. */
   readonly global?: true;
 }
@@ -64,6 +66,7 @@ export const shortcuts = {
     mac: "Cmd+F",
     other: "Ctrl+F",
     category: "navigation",
+    waitsForTab: true,
   },
   "focus-input": {
     name: "聚焦输入框",
@@ -188,6 +191,7 @@ export const shortcuts = {
     mac: "Cmd+Shift+B",
     other: "Ctrl+Shift+B",
     category: "app",
+    waitsForTab: true,
   },
   "quick-task": {
     name: "快速任务",
