@@ -95,8 +95,14 @@ test("what is proposed and remarked in a contract is seen beside what is agreed"
   await page.getByRole("button", { name: "适合宽度" }).click();
   expect(await scale.textContent()).toBe(before);
 
-  // A copy has what would hold, and nothing that is crossed out.
+  // What stands beside the text is found, too.
   await page.getByText("附件").first().click();
+  await page.keyboard.press("ControlOrMeta+F");
+  await page.keyboard.type("期限太长");
+  await page.getByText("1/1", { exact: true }).waitFor();
+  await page.keyboard.press("Escape");
+
+  // A copy has what would hold, and nothing that is crossed out.
   await page.keyboard.press("ControlOrMeta+A");
   await page.keyboard.press("ControlOrMeta+C");
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe("六十日内付款\n附件");

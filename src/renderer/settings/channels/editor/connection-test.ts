@@ -49,7 +49,7 @@ function sharesWay({ provider, baseUrl, agentBaseUrl, apiProtocol }: ChannelForm
   return endpoint === address && chatProtocolOf(provider, baseUrl, apiProtocol).protocol === "anthropic-messages";
 }
 
-/** Whether a test of the form as it was says the same of it is. One without a model never spoke of any. */
+/** Whether a test of the form as it was says the same of it as it is. One without a model never spoke of any. */
 export function isStillTested(before: ChannelFormValues, now: ChannelFormValues): boolean {
   const hadModel = before.models.some(({ enabled }) => enabled);
   const tested = hadModel ? now : { ...now, models: before.models };

@@ -2,9 +2,12 @@ import type { FileDiffMetadata } from "@pierre/diffs";
 import type { CodeViewHandle } from "@pierre/diffs/react";
 import { expressionFor, type FindOptions } from "@riziro/shared/text-search";
 import type { PreviewFinder } from "../preview-view";
-import { writtenDiff } from "./written-diff";
+import { findExpression } from "../find/expression-search";
+import { lineText, writtenDiff } from "./written-diff";
 
 const QUIET_MS = 60;
+/** An expression that takes longer would stop the window for as long. */
+const LONGEST_EXPRESSION_MS = 2_000;
 
 /** What the comparison tells of its search. */
 interface SearchState {
@@ -23,7 +26,9 @@ export function createDiffFinder(takeOptions: (options: FindOptions) => void) {
   let isFresh = false;
   let shown: (() => void) | undefined;
   let compared: FileDiffMetadata | undefined;
+  let current = new AbortController();
 
+  const tell = () => void (view && compared && shown?.());
   /** The search tells what it has found so far, and not always that there is more to come. */
   async function settled(): Promise<SearchState | undefined> {
     let seen;
@@ -35,10 +40,17 @@ export function createDiffFinder(takeOptions: (options: FindOptions) => void) {
   }
   const finder: PreviewFinder = {
     async find(query, options) {
+      current.abort();
+      current = new AbortController();
       // Both texts are still being compared.
-      if (!view) return undefined;
+      if (!view || !compared) return undefined;
       view.closeSearch();
       if (!query.trim()) return 0;
+      if (options.regex) {
+        // The view searches in the window itself, so it only gets what has come to its end elsewhere.
+        const texts = [...compared.deletionLines, ...compared.additionLines].map(lineText);
+        if (!(await findExpression({ query, options, texts }, current.signal, LONGEST_EXPRESSION_MS))) return undefined;
+      }
       // It has an idea of its own of where words end, and none of Chinese.
       takeOptions({ caseSensitive: options.caseSensitive, wholeWord: false, regex: true });
       const field = document.activeElement;
@@ -53,7 +65,10 @@ export function createDiffFinder(takeOptions: (options: FindOptions) => void) {
       isFresh = false;
       return (await settled())?.currentMatchIndex;
     },
-    clear: () => view?.closeSearch(),
+    clear() {
+      current.abort();
+      view?.closeSearch();
+    },
     whole: () => (compared ? writtenDiff(compared) : ""),
     watch(changed) {
       shown = changed;
@@ -64,9 +79,12 @@ export function createDiffFinder(takeOptions: (options: FindOptions) => void) {
     finder,
     attach(next: typeof view): void {
       view = next;
-      if (view) shown?.();
+      tell();
     },
-    setCompared: (next: typeof compared) => void (compared = next),
+    setCompared(next: typeof compared): void {
+      compared = next;
+      tell();
+    },
     changed(next: SearchState | undefined): void {
       state = next;
     },

@@ -32,6 +32,7 @@ export function useSelectAll(content: HTMLElement | null, finder: PreviewFinder 
     const text = finder.whole();
     if (typeof text !== "string") void copyLater(text);
     else if (text) event.clipboardData?.setData("text/plain", text);
+    else toast.info(NOTHING);
   });
   useEffect(() => {
     const end = new AbortController();
@@ -44,26 +45,28 @@ export function useSelectAll(content: HTMLElement | null, finder: PreviewFinder 
 
 /** Into the clipboard once it has been read. Where nothing stands, nothing takes the place of what was copied before. */
 export async function copyLater(reading: Promise<string>): Promise<void> {
-  async function copy(): Promise<void> {
+  const id = "copied-text";
+  let isSlow = false;
+  const notice = setTimeout(() => {
+    isSlow = true;
+    toast.loading("正在读出全文…", { id });
+  }, NOTICED_MS);
+  try {
     const text = await reading;
-    if (!text) return;
+    if (!text) return void toast.info(NOTHING, { id });
     try {
       copyBy((clipboard) => clipboard.setData("text/plain", text));
     } catch {
       // The key was pressed too long ago.
       await navigator.clipboard.writeText(text);
     }
-  }
-  const copied = copy();
-  const notice = setTimeout(() => {
-    toast.promise(copied, { loading: "正在读出全文…", success: "全文已复制" });
-  }, NOTICED_MS);
-  try {
-    await copied;
+    if (isSlow) toast.success("全文已复制", { id });
   } catch (error) {
     console.error("[复制] 复制失败:", error);
-    toast.error("复制失败，请再试一次");
+    toast.error("复制失败，请再试一次", { id });
+  } finally {
+    clearTimeout(notice);
   }
-  clearTimeout(notice);
 }
 const NOTICED_MS = 300;
+const NOTHING = "这里没有可以复制的文字";

@@ -49,12 +49,12 @@ export function finderIn(view: ViewText): PreviewFinder {
     let part = 0;
     let turn = performance.now();
     for await (const text of parts) {
+      if (signal.aborted) return undefined;
       if (options.regex) forExpression.push(text);
       else add(findIn(text), part);
       part += 1;
       if (performance.now() - turn < TURN_MS) continue;
       await new Promise((resolve) => setTimeout(resolve));
-      if (signal.aborted) return undefined;
       turn = performance.now();
     }
     if (options.regex) (await findExpression({ query, options, texts: forExpression }, signal))?.forEach(add);

@@ -19,19 +19,22 @@ interface FollowedPageProps {
 }
 
 /** Shows each version of a page in the same frame, so that whoever reads it keeps their place. */
-export function FollowedPage(props: FollowedPageProps) {
+export function FollowedPage({ showSource, ...page }: FollowedPageProps) {
   const [attempt, setAttempt] = useState(0);
-  return <PageFrame key={attempt} {...props} onRetry={() => setAttempt(attempt + 1)} />;
+  const [{ finder, hear, attach }] = useState(() => createPageFinder(showSource));
+  usePreviewFinder(finder);
+  return <PageFrame key={attempt} {...page} {...{ hear, attach }} onRetry={() => setAttempt(attempt + 1)} />;
 }
 
-function PageFrame({ url, version, name, showSource, onRetry }: FollowedPageProps & { onRetry(): void }) {
+type PageFrameProps = Omit<FollowedPageProps, "showSource"> &
+  Pick<ReturnType<typeof createPageFinder>, "hear" | "attach"> & { onRetry(): void };
+
+function PageFrame({ url, version, name, hear, attach, onRetry }: PageFrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   const asked = useRef(version);
   const [isThere, setIsThere] = useState(false);
   const [isSilent, setIsSilent] = useState(false);
   const [isFlooding, setIsFlooding] = useState(false);
-  const [{ finder, hear, attach }] = useState(() => createPageFinder(showSource));
-  usePreviewFinder(finder);
   useEffect(() => {
     if (!isThere || asked.current === version) return;
     asked.current = version;

@@ -1,4 +1,11 @@
+import type { FindOptions } from "@riziro/shared/text-search";
 import type { PreviewFinder } from "../preview-view";
+
+interface Expression {
+  question: number;
+  query: string;
+  options: FindOptions;
+}
 
 /**
  * Nobody can look into a page of another origin, so the one in the attached frame searches itself, and what it says goes
@@ -9,14 +16,20 @@ export function createPageFinder(refused: () => void) {
   const post = (message: object | string) => frame?.contentWindow?.postMessage(message, "*");
   let question = 0;
   let answer: ((matches: number | undefined) => void) | undefined;
+  /** The page has not come back from it yet. */
+  let sought: Expression | undefined;
+  /** It had not when the reader had it loaded anew. */
+  let endless: Expression | undefined;
   let changed: (() => void) | undefined;
   let [matches, nearest, active] = [0, 0, -1];
 
   const finder: PreviewFinder = {
-    find(query, options) {
-      answer?.(undefined);
-      active = -1;
+    async find(query, options) {
+      finder.clear();
+      if (!query) return 0;
+      if (endless?.query === query && endless.options === options) throw new Error("表达式太费时");
       question++;
+      if (options.regex) sought ??= { question, query, options };
       post({ find: { id: question, query, ...options } });
       return new Promise((resolve) => (answer = resolve));
     },
@@ -30,6 +43,7 @@ export function createPageFinder(refused: () => void) {
     clear() {
       answer?.(undefined);
       answer = undefined;
+      [matches, active] = [0, -1];
       question++;
       post({ find: { id: question, query: "" } });
     },
@@ -44,9 +58,13 @@ export function createPageFinder(refused: () => void) {
   };
   return {
     finder,
-    attach: (shown: typeof frame) => void (frame = shown),
+    attach(shown: typeof frame): void {
+      frame = shown;
+      if (sought) [endless, sought] = [sought, undefined];
+    },
     hear(said: Readonly<Record<string, unknown>>): void {
       if (said.isOther) changed?.();
+      if (sought && Number(said.question) >= sought.question) sought = undefined;
       if (said.question !== question || !answer) return;
       [matches, nearest] = [said.matches, said.nearest].map((count) =>
         Number.isSafeInteger(count) ? Math.max(0, Number(count)) : 0,

@@ -1,3 +1,4 @@
+import { withChanges } from "../../../lib/with-changes";
 import { nextScale } from "../next-scale";
 import { pageInSight } from "../page-in-sight";
 
@@ -23,14 +24,16 @@ export function createPageReader(container: HTMLElement, changed: (state: PagesS
   /** Nothing is drawn larger than it is before somebody wants that. */
   let largestFit = 1;
   let current = 0;
+  let state: PagesState | undefined;
   const end = new AbortController();
 
   const widest = () => Math.max(...pages.map((page) => parseFloat(page.style.getPropertyValue("--page-width"))));
   function tell(): void {
     const places = pages.map((page) => page.getBoundingClientRect());
     current = pageInSight(places, container.getBoundingClientRect(), current);
-    const state = { page: current + 1, pageCount: pages.length, scale, fitsWidth: chosen === undefined };
-    changed(pages.length > 0 ? state : undefined);
+    const next = { page: current + 1, pageCount: pages.length, scale, fitsWidth: chosen === undefined };
+    state = pages.length > 0 ? withChanges(state ?? next, next) : undefined;
+    changed(state);
   }
   /** What stands at `x` and `y` of the container stays there. */
   function draw(x = container.clientWidth / 2, y = 0): void {

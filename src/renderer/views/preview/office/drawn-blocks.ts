@@ -6,10 +6,12 @@ export interface DrawnRun {
   /** The paragraph, or the shape, to which it belongs. */
   readonly block: string;
   readonly cell?: TableCell | undefined;
-  /** Headers, footers and what is crossed out are found, and are no part of the text that goes on from page to page. */
+  /** Headers, footers, remarks and what is crossed out are found, and belong to no text that goes on from page to page. */
   readonly isAside?: boolean;
   /** Where it stands on its page. Undefined where lines go from top to bottom. */
   readonly place?: RunPlace | undefined;
+  /** A message that stands on a card beside the page: which one of which thread. */
+  readonly remark?: { readonly thread: string; readonly message: number };
 }
 
 interface TableCell {

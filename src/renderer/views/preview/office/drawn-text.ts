@@ -1,6 +1,6 @@
 /**
- * Finds text on drawn pages. Over each page in sight lies its text, run by run and invisible: what was found is marked
- * there. The other pages are read without being drawn.
+ * Finds text on drawn pages, and on the cards beside them. Over each page in sight lies its text, run by run and invisible:
+ * what was found is marked there. The other pages are read without being drawn.
  */
 import { createHighlights } from "../find/highlights";
 import type { TextPart } from "../find/marks";
@@ -20,6 +20,7 @@ export function createDrawnText(container: HTMLElement, pages: DrawnPages): View
   const marks = createHighlights();
   let reading: Promise<readonly DrawnBlock[]> | undefined;
   let blocks: readonly DrawnBlock[] = [];
+  let runsOfPages: (readonly (DrawnRun | null)[])[] = [];
   let places: readonly PlaceInView[] = [];
   let active = -1;
   /** Of each page what is marked there, and to which place that belongs. */
@@ -29,10 +30,10 @@ export function createDrawnText(container: HTMLElement, pages: DrawnPages): View
 
   async function readBlocks(): Promise<readonly DrawnBlock[]> {
     const count = await pages.count();
-    const runs = [];
+    runsOfPages = [];
     // A page that cannot be drawn says so in its place.
-    for (let page = 0; page < count; page++) runs.push(await pages.runsOf(page).catch(() => []));
-    return (blocks = blocksOf(runs));
+    for (let page = 0; page < count; page++) runsOfPages.push(await pages.runsOf(page).catch(() => []));
+    return (blocks = blocksOf(runsOfPages));
   }
   const read = () => (reading ??= readBlocks());
 
@@ -40,10 +41,12 @@ export function createDrawnText(container: HTMLElement, pages: DrawnPages): View
     const drawn = new Map<number, (TextPart & { place: number })[]>();
     for (const surface of container.querySelectorAll<HTMLElement>("[data-ooxml-selection-surface]")) {
       const { pageIndex, slideIndex } = surface.dataset;
-      const its = parts.get(Number(pageIndex ?? slideIndex)) ?? [];
+      const page = Number(pageIndex ?? slideIndex);
+      const its = parts.get(page) ?? [];
       const runs = its.length > 0 ? surface.querySelectorAll("[data-ooxml-selection-run]") : [];
       for (const { run, from, to, place } of its) {
-        const node = runs[run]?.firstChild;
+        const remark = runsOfPages[page]?.[run]?.remark;
+        const node = (remark ? remarkBeside(surface, remark) : runs[run])?.firstChild;
         if (!(node instanceof Text) || node.length < to) continue;
         drawn.set(place, [...(drawn.get(place) ?? []), { node, from, to, place }]);
       }
@@ -88,4 +91,10 @@ export function createDrawnText(container: HTMLElement, pages: DrawnPages): View
       marks.clear();
     },
   };
+}
+
+function remarkBeside(page: Element, { thread, message }: NonNullable<DrawnRun["remark"]>): Element | undefined {
+  const cards = page.parentElement!.querySelectorAll<HTMLElement>("[data-ooxml-comment-card]");
+  const card = [...cards].find(({ dataset }) => dataset.ooxmlCommentId === thread);
+  return card?.querySelectorAll("[data-ooxml-comment-part=body]")[message];
 }

@@ -1,3 +1,4 @@
+import { withChanges } from "../../../lib/with-changes";
 import { loadOfficeViewer } from "./load-office-viewer";
 import { officeFailure } from "./office-failure";
 import { makeTextSelectable } from "./paper-text";
@@ -39,7 +40,7 @@ export function createOfficeReader(
   const noteZoom = () => (zoomedAt = performance.now());
 
   function change(changes: Partial<OfficeState>): void {
-    state = { ...state, ...changes };
+    state = withChanges(state, changes);
     events.changed(state);
   }
 

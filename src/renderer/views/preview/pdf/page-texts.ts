@@ -39,6 +39,8 @@ async function readPage(pdf: PDFDocumentProxy, number: number): Promise<PageText
   return { text, stretches };
 }
 
+const withoutText: PageText = { text: "", stretches: [] };
+
 function countedPlace({ stretches }: PageText, place: number): number {
   const next = firstOf(stretches.length, (index) => stretches[index]!.start > place);
   const { start, length, counted } = stretches[next - 1]!;
@@ -55,7 +57,7 @@ export function createPageTexts(container: HTMLElement, eventBus: EventBus, link
   let pages: Promise<PageText>[] = [];
   let annotations: Promise<Map<number, PdfAnnotation[]>> | undefined;
   /** In the order in which they are searched. */
-  const known: { page: number; text: PageText | PdfNote }[] = [];
+  let known: { page: number; text: PageText | PdfNote }[] = [];
   const noteMarks = createNoteMarks(container, eventBus);
   const watchers = new Set<() => void>();
 
@@ -89,16 +91,19 @@ export function createPageTexts(container: HTMLElement, eventBus: EventBus, link
     read() {
       const document = pdf;
       if (!document) return undefined;
-      annotations ??= readAnnotations(document);
+      // Another document can take its place meanwhile.
+      const [its, parts] = [pages, known];
+      const notesOfPages = (annotations ??= readAnnotations(document).catch(() => new Map<number, PdfAnnotation[]>()));
       return (async function* () {
         let count = 0;
         for (let page = 0; page < document.numPages; page++) {
-          const text = await (pages[page] ??= readPage(document, page + 1));
-          const notes = notesOf((await annotations)?.get(page) ?? [], text.text).filter(
+          // A damaged page is shown as such, and the others are there.
+          const text = await (its[page] ??= readPage(document, page + 1).catch(() => withoutText));
+          const notes = notesOf((await notesOfPages).get(page) ?? [], text.text).filter(
             ({ kind }) => kind !== "choice",
           );
           for (const part of [text, ...notes]) {
-            known[count++] = { page, text: part };
+            parts[count++] = { page, text: part };
             yield part.text;
           }
         }
@@ -150,7 +155,7 @@ export function createPageTexts(container: HTMLElement, eventBus: EventBus, link
       pages = [];
       annotations = undefined;
       written = undefined;
-      known.length = 0;
+      known = [];
       for (const changed of watchers) changed();
     },
   };

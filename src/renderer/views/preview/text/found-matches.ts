@@ -71,10 +71,11 @@ export function textIn(view: EditorView): ViewText {
   let starts: number[] = [];
   return {
     *read() {
-      starts = [];
+      // A search that was called off may still be reading.
+      const its: number[] = (starts = []);
       let start = 0;
       for (const piece of piecesOf(view.state.doc.toString())) {
-        starts.push(start);
+        its.push(start);
         start += piece.length;
         yield piece;
       }

@@ -1,4 +1,10 @@
-import { DocxDocument, DocxScrollViewer, resolveRevisionAnchorRuns, type DocxTextRunInfo } from "@silurus/ooxml/docx";
+import {
+  DocxDocument,
+  DocxScrollViewer,
+  resolveRevisionAnchorRuns,
+  type DocxTextRunInfo,
+  type ResolvedDocxCommentThread,
+} from "@silurus/ooxml/docx";
 import { finderIn } from "../../find/view-text";
 import type { DrawnRun } from "../drawn-blocks";
 import { createDrawnText } from "../drawn-text";
@@ -59,15 +65,16 @@ export const openDocx: OpenViewer = async (container, given, { onScaleChange, on
       return viewer.pageCount;
     },
     async runsOf(page) {
-      const width = pixels(document.pageSize(page).widthPt);
-      const runs = await document.collectPageRuns(page, { width, showTrackedChanges: true });
+      const options = { width: pixels(document.pageSize(page).widthPt), showTrackedChanges: true };
+      const runs = await document.collectPageRuns(page, options);
       const crossedOut = new Set(
         document
           .revisionAnchorRanges()
           .filter(({ revisionIndex }) => leaves.has(document.revisions[revisionIndex]?.kind ?? ""))
           .flatMap((range) => resolveRevisionAnchorRuns(range, runs)),
       );
-      return runs.map((run) => drawnRun(run, crossedOut.has(run)));
+      const threads = document.comments.length > 0 ? await document.getCommentThreads(page, options) : [];
+      return [...runs.map((run) => drawnRun(run, crossedOut.has(run))), ...threads.flatMap(remarksOf)];
     },
     show: (page) => goTo(page),
     inSight: () => viewer.topVisiblePage,
@@ -112,6 +119,11 @@ export const openDocx: OpenViewer = async (container, given, { onScaleChange, on
 
 /** Kinds of changes that take their text away. */
 const leaves: ReadonlySet<string> = new Set(["deletion", "moveFrom"]);
+
+const remarksOf = ({ root, replies }: ResolvedDocxCommentThread): DrawnRun[] =>
+  [root, ...replies].map(({ id, text, paragraphs = [text] }, message) => {
+    return { text: paragraphs.join("\n"), block: `remark ${id}`, isAside: true, remark: { thread: root.id, message } };
+  });
 
 /** Without the hyphen that only stands where a line has ended. */
 function drawnRun(run: DocxTextRunInfo, isCrossedOut: boolean): DrawnRun | null {

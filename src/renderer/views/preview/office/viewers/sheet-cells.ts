@@ -2,7 +2,7 @@
 import { asCell } from "../../find/as-cell";
 import type { Worksheet, XlsxSelectionState, XlsxWorkbook } from "@silurus/ooxml/xlsx";
 
-interface ShownRow {
+export interface ShownRow {
   readonly row: number;
   /** Those in which something stands. */
   readonly cells: readonly { readonly column: number; readonly text: string }[];
@@ -11,16 +11,19 @@ interface ShownRow {
 const hasColumn = ({ colHidden, colWidths }: Worksheet, column: number) =>
   !colHidden?.[column] && colWidths[column] !== 0;
 
+const isShown = ({ hidden, height }: Worksheet["rows"][number]) => !hidden && height !== 0;
+
+export const hasCell = (worksheet: Worksheet, row: number, column: number): boolean =>
+  hasColumn(worksheet, column) && worksheet.rows.every((one) => one.index !== row || isShown(one));
+
 export function shownRows(workbook: XlsxWorkbook, worksheet: Worksheet): ShownRow[] {
-  return worksheet.rows
-    .filter(({ hidden, height }) => !hidden && height !== 0)
-    .map(({ index: row, cells }) => ({
-      row,
-      cells: cells
-        .filter(({ col }) => hasColumn(worksheet, col))
-        .map((cell) => ({ column: cell.col, text: workbook.cellText(worksheet, cell) }))
-        .filter(({ text }) => text !== ""),
-    }));
+  return worksheet.rows.filter(isShown).map(({ index: row, cells }) => ({
+    row,
+    cells: cells
+      .filter(({ col }) => hasColumn(worksheet, col))
+      .map((cell) => ({ column: cell.col, text: workbook.cellText(worksheet, cell) }))
+      .filter(({ text }) => text !== ""),
+  }));
 }
 
 type Area = XlsxSelectionState["areas"][number];
@@ -37,9 +40,7 @@ const columnsOf = (area: Area): [number, number] => {
 /** Rows as lines, with tabs between their cells, as spreadsheets take them. Empty when nothing stands there. */
 export function writtenCells(workbook: XlsxWorkbook, worksheet: Worksheet, areas: readonly Area[]): string {
   const shown = shownRows(workbook, worksheet);
-  const hiddenRows = new Set(
-    worksheet.rows.filter(({ hidden, height }) => hidden || height === 0).map(({ index }) => index),
-  );
+  const hiddenRows = new Set(worksheet.rows.filter((row) => !isShown(row)).map(({ index }) => index));
   const lines: string[] = [];
   for (const area of areas) {
     const [firstRow, lastRow] = rowsOf(area);

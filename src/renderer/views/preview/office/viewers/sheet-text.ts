@@ -1,18 +1,21 @@
-/** Finds text in the cells of a workbook, of which only those in sight are drawn, and marks these. */
+/** Finds text in a workbook, of which only the cells in sight are drawn, and marks these. */
 import type { XlsxSheetViewer, XlsxWorkbook } from "@silurus/ooxml/xlsx";
 import { columnName } from "@riziro/shared";
 import { firstOf } from "../../../../lib/first-of";
 import type { PlaceInView, ViewText } from "../../find/view-text";
+import { scrollerIn } from "./common";
+import { readOverCells, type OverCells } from "./over-cells";
 import { shownRows } from "./sheet-cells";
 
 /** Nothing is found over it. */
 const BETWEEN_CELLS = "\n\n";
 
-/** Where in the text of a row each of its cells begins. */
+/** The text of a row, and where in it each of its cells begins; or one that stands over the cells. */
 interface RowText {
   readonly sheet: number;
   readonly row: number;
   readonly cells: readonly { readonly column: number; readonly start: number }[];
+  readonly over?: OverCells;
 }
 
 interface FoundCell {
@@ -20,6 +23,7 @@ interface FoundCell {
   readonly place: number;
   readonly row: number;
   readonly column: number;
+  readonly over?: OverCells | undefined;
 }
 
 interface Frame {
@@ -29,6 +33,7 @@ interface Frame {
   readonly isMirrored: boolean;
 }
 
+const unitsPerPixel = 9525;
 /** Above and beside the cells, at full size. */
 const header = { width: 50, height: 22 };
 const look = "position: absolute; box-sizing: border-box;";
@@ -53,10 +58,19 @@ export function createSheetText(
   container.append(layer);
 
   function cellAt({ part, from }: PlaceInView) {
-    const { sheet, row, cells } = rows[part]!;
-    return { sheet, row, column: cells.findLast(({ start }) => start <= from)!.column };
+    const { sheet, row, cells, over } = rows[part]!;
+    return { sheet, row, column: cells.findLast(({ start }) => start <= from)!.column, over };
   }
   const rectOf = (row: number, column: number) => viewer.getCellViewportRect({ row, col: column });
+  function areaOf({ row, column, over }: FoundCell): ReturnType<typeof rectOf> {
+    const from = rectOf(row, column);
+    const to = over?.box && rectOf(over.box.toRow + 1, over.box.toCol + 1);
+    if (!from || !to) return from;
+    const unit = viewer.getScale() / unitsPerPixel;
+    const { fromColOff, fromRowOff, toColOff, toRowOff } = over!.box!;
+    const [x, y] = [from.x + fromColOff * unit, from.y + fromRowOff * unit];
+    return { ...from, x, y, width: to.x + toColOff * unit - x, height: to.y + toRowOff * unit - y };
+  }
 
   function drawMarks(): void {
     const its = found.get(viewer.sheetIndex) ?? [];
@@ -75,8 +89,9 @@ export function createSheetText(
     if (frozen && frozenRows > 0) movingEdge.y = frozen.y + frozen.height;
     if (frozen && frozenColumns > 0) movingEdge.x = isMirrored ? width - frozen.x : frozen.x + frozen.width;
 
-    function markOf({ place, row, column }: FoundCell): HTMLElement[] {
-      const rect = rectOf(row, column);
+    function markOf(cell: FoundCell): HTMLElement[] {
+      const { place, row, column } = cell;
+      const rect = areaOf(cell);
       if (!rect) return [];
       const firstX = (column > frozenColumns ? movingEdge : edge).x;
       const x = Math.max(rect.x, isMirrored ? 0 : firstX);
@@ -102,21 +117,36 @@ export function createSheetText(
   }
 
   async function lead({ part, from }: PlaceInView): Promise<void> {
-    const { sheet, row, column } = cellAt({ part, from, to: from });
+    const { sheet, row, column, over } = cellAt({ part, from, to: from });
     const asked = active;
     if (viewer.sheetIndex !== sheet) await viewer.goToSheet(sheet);
-    if (active === asked) await viewer.scrollToCell(`${columnName(column - 1)}${row}`);
+    const align = over?.box ? "center" : "nearest";
+    if (active === asked) await viewer.scrollToCell(`${columnName(column - 1)}${row}`, { align });
     drawMarks();
+    // Before that the sheet hears that it was scrolled, and closes what was open.
+    if (over && !over.box) requestAnimationFrame(() => active === asked && point(rectOf(row, column)));
+  }
+
+  /** A remark is read where somebody points at its cell. */
+  function point(cell?: ReturnType<typeof rectOf>): void {
+    const scroller = scrollerIn(container);
+    if (!cell) return void scroller.dispatchEvent(new PointerEvent("pointerleave"));
+    const { left, top } = viewer.canvasElement.getBoundingClientRect();
+    const [clientX, clientY] = [left + cell.x + cell.width / 2, top + cell.y + cell.height / 2];
+    scroller.dispatchEvent(new PointerEvent("pointermove", { pointerType: "mouse", clientX, clientY }));
   }
 
   return {
     async *read() {
-      rows = [];
+      // A search that was called off may still be reading.
+      const its: RowText[] = (rows = []);
       for (const sheet of sheets) {
         const worksheet = await workbook.getWorksheet(sheet);
         const { freezeRows: frozenRows, freezeCols: frozenColumns, rightToLeft: isMirrored = false } = worksheet;
         frames.set(sheet, { frozenRows, frozenColumns, isMirrored });
-        for (const { row, cells } of shownRows(workbook, worksheet)) {
+        const over = (await readOverCells(workbook, sheet, worksheet)).map((part) => ({ ...part, over: part }));
+        const parts = [...shownRows(workbook, worksheet), ...over].sort((one, other) => one.row - other.row);
+        for (const { cells, ...part } of parts) {
           let text = "";
           const starts = cells.map(({ column, text: its }) => {
             if (text) text += BETWEEN_CELLS;
@@ -124,7 +154,7 @@ export function createSheetText(
             text += its;
             return { column, start };
           });
-          rows.push({ sheet, row, cells: starts });
+          its.push({ ...part, sheet, cells: starts });
           yield text;
         }
       }
@@ -137,6 +167,7 @@ export function createSheetText(
       }
       active = nowActive;
       drawMarks();
+      point();
       const place = isLed ? places[active] : undefined;
       if (place) lead(place).catch(console.error);
     },
