@@ -193,8 +193,8 @@ test("a stop from elsewhere holds the queue too, until the person sends somethin
     const { id } = await window.desktopAPI.createAutomation({
       name: "清点",
       prompt: "数一数",
-      scheduleType: "daily",
-      timeOfDay: "09:00",
+      scheduleType: "interval",
+      intervalMinutes: 60,
       workspaceId: workspace!.id,
       channelId: channel!.id,
       modelId: "riziro-small",
@@ -228,7 +228,7 @@ test("choices hold, a refused message returns with its files, and a failed turn 
   await page.getByRole("option", { name: "Claude" }).click();
   await button(page, "Agent 内核：Claude").waitFor();
   await button(page, /^模型与思考/).click();
-  expect(await page.getByRole("option", { name: "仅支持 Pi 引擎", disabled: true }).count()).toBe(2);
+  await expect.poll(() => page.getByRole("option", { name: "仅支持 Pi 引擎", disabled: true }).count()).toBe(2);
   await page.getByRole("slider", { name: "思考强度" }).press("Home");
   await page.getByText("思考强度已设为「低」").waitFor();
   await page.getByRole("option", { name: "Riziro Large", disabled: false }).click();
@@ -251,8 +251,8 @@ test("choices hold, a refused message returns with its files, and a failed turn 
   writeFileSync(cwd, "");
   await send(page, "看看这份数据");
   await page.getByText("消息没有发出").waitFor();
-  expect(await editorOf(page).innerText()).toBe("看看这份数据");
-  expect([await tiles.count(), await messagesOf(page).count()]).toEqual([1, 0]);
+  await expect.poll(() => editorOf(page).innerText()).toBe("看看这份数据");
+  await expect.poll(async () => [await tiles.count(), await messagesOf(page).count()]).toEqual([1, 0]);
   rmSync(cwd);
 
   await composerOf(page).press("Enter");

@@ -59,7 +59,7 @@ test("an agent gets what is dropped, mentioned and quoted, and a draft keeps all
   await page.getByRole("menuitem", { name: "引用到输入框" }).click();
   await page.locator(".quote-source-marker__num").getByText("1").waitFor();
   const written = ["@素材", "@年度 报告.md", "@__init__.py", "上周周报×", "Excel 表格", "1收入增长了三成。×"];
-  expect(await chips()).toEqual(written);
+  await expect.poll(chips).toEqual(written);
   await page.reload();
   await expect.poll(chips).toEqual(written);
 

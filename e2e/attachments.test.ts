@@ -235,7 +235,7 @@ test("a picture is looked at, copied and pasted into an edit, which survives bei
   expect(questionsSent(provider)).toEqual([
     { text: '改问\n<file name="注.txt">\n注\n</file>', pictures: [expect.any(Buffer)] },
   ]);
-  expect(storedFiles(riziro)).toHaveLength(3);
+  await expect.poll(() => storedFiles(riziro)).toHaveLength(3);
 });
 
 test("a document that was changed elsewhere is shown as it is then, with a way to keep it", async ({ startChat }) => {

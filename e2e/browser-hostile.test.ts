@@ -199,7 +199,7 @@ test("a local file finds no way around its policy, and other tabs reach the web 
   const before = proxy.targets.length;
   const file = { sessionId, filePath: "site/index.html" };
   await page.evaluate((request) => window.desktopAPI.openFileInBrowser(request), file);
-  await expect.poll(titles, { timeout: 30_000 }).toContain("试过了");
+  await expect.poll(titles).toContain("试过了");
   expect(proxy.targets.slice(before)).toEqual([]);
   await visit("http://other.example/");
   await expect.poll(titles).toEqual(["", "开着", "试过了", "开着"]);
@@ -275,11 +275,11 @@ test("a local page reaches the web only when the person lets it, and then reads 
   const file = { sessionId, filePath: "site/报告.html" };
   await page.getByRole("button", { name: "浏览器", exact: true }).click();
   await page.evaluate((request) => window.desktopAPI.openFileInBrowser(request), file);
-  await expect.poll(titles, { timeout: 30_000 }).toEqual(["", "宽 7，读到 data、script、frame、picture"]);
+  await expect.poll(titles).toEqual(["", "宽 7，读到 data、script、frame、picture"]);
   expect(proxy.targets).not.toContain("cdn.example:443");
 
   await page.getByRole("button", { name: "联网打开" }).click();
-  await expect.poll(titles, { timeout: 30_000 }).toEqual(["", "宽 7，读到 无"]);
+  await expect.poll(titles).toEqual(["", "宽 7，读到 无"]);
   expect(proxy.targets).toContain("cdn.example:443");
   expect(asked.filter((url) => url === "/data")).toEqual([]);
   await page.getByText("联网打开的网页读不到旁边的脚本和数据").waitFor();

@@ -28,7 +28,7 @@ test("a Core that dies in mid-turn takes no word along, and is worked with again
   await core!.kill();
   await send(page, "还没发出的话");
   await page.getByText("消息没有发出").waitFor();
-  expect(await editorOf(page).innerText()).toBe("还没发出的话");
+  await expect.poll(() => editorOf(page).innerText()).toBe("还没发出的话");
   await core!.startAgain();
   provider.play(reply({ say: "都收到了。" }));
   // While the Core is not there yet, the words leave the field and come back.

@@ -13,7 +13,7 @@ test("settings that were answered for are there after the host was killed while 
   void page
     .evaluate(async () => {
       const { answered } = window as unknown as { answered(width: number): void };
-      for (let width = 600; ; width = width === 1400 ? 600 : width + 1) {
+      for (let width = 600; width <= 1400; width++) {
         await window.desktopAPI.updateSettings({ chatContentWidth: width });
         answered(width);
       }

@@ -78,7 +78,7 @@ test("a PDF, an invoice, an older Word document, a font and a model are looked a
   const { width } = await placeOfSheet();
   await page.getByRole("button", { name: "放大" }).click();
   await expect.poll(async () => (await placeOfSheet()).width).toBeGreaterThan(width);
-  expect(await page.getByRole("textbox", { name: "页码" }).inputValue()).toBe("3");
+  await expect.poll(() => page.getByRole("textbox", { name: "页码" }).inputValue()).toBe("3");
 
   await open("表格.doc");
   const cell = page.getByRole("cell", { name: "三" });

@@ -11,7 +11,7 @@ beforeAll(async () => {
 test("a start-up step that fails is logged, and everything else works", async ({ startRiziro }) => {
   const riziro = await startRiziro({ program, environment: { FAULT: "failing-step" } });
   const page = await riziro.mainWindow();
-  expect(riziro.log()).toContain("failingStep 失败: Error: 没有这个服务");
+  await riziro.logged("failingStep 失败: Error: 没有这个服务");
   expect(await page.evaluate(() => window.desktopAPI.getSettings())).toMatchObject({ themeMode: "light" });
 });
 
@@ -19,7 +19,7 @@ test("a start that fails says so, and still opens one window whose settings answ
   const riziro = await startRiziro({ program, environment: { FAULT: "failing-start" } });
   const page = await riziro.mainWindow();
   expect(await page.evaluate(() => window.desktopAPI.getSettings())).toMatchObject({ themeMode: "light" });
-  expect(riziro.log()).toContain("没有这个文件");
+  await riziro.logged("没有这个文件");
   expect(riziro.windows()).toHaveLength(1);
 });
 

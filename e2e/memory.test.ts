@@ -35,7 +35,7 @@ test("what an agent remembers can be read, found and corrected, and the profile 
   await page.keyboard.press("Enter");
   await until("all is stored", () => Object.values(fields).every((value) => stored("user-profile.md").includes(value)));
   expect(stored("user-profile.md")).toContain("- 正在学日语");
-  expect(stored("devices.md")).toContain("|computer 书房的电脑");
+  await expect.poll(() => stored("devices.md")).toContain("|computer 书房的电脑");
 
   await open("管理记忆文件");
   await page.getByText("preferences.md", { exact: true }).click();

@@ -46,7 +46,7 @@ test("a deck keeps its reader's place while it is rewritten; a damaged document 
   await page.getByText("第4张").waitFor();
   write("新的");
   await page.getByText("新的第4张").waitFor();
-  expect(await number.inputValue()).toBe("4");
+  await expect.poll(() => number.inputValue()).toBe("4");
 
   await page.getByText("新的第4张").click();
   await page.keyboard.press("ControlOrMeta+F");

@@ -31,7 +31,7 @@ test("a page that is loaded again saves first, and its window stays as it was, a
   await expect.poll(() => page.title()).toBe("Riziro");
   await riziro.mainWindow();
   expect(savedSettings(riziro).chatContentWidth).toBe(888);
-  expect(await windowPlaceOf(page)).toMatchObject({ windowState: "maximized" });
+  await expect.poll(() => windowPlaceOf(page)).toMatchObject({ windowState: "maximized" });
 
   await expect.poll(() => savedSettings(riziro).mainWindowState).toMatchObject({ isMaximized: true });
   await riziro.stop();

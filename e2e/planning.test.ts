@@ -46,8 +46,8 @@ test("an event is dragged into the week and changed in two windows; a task works
   await expect.poll(async () => (await counts()).sort()).toEqual([0, 1]);
   const [told] = (await counts())[0] ? windows : windows.toReversed();
   await told!.getByRole("button", { name: "重新加载" }).click();
-  const titles = await Promise.all(windows.map((window) => window.getByLabel("标题").inputValue()));
-  expect(titles[0]).toBe(titles[1]);
+  const titles = () => Promise.all(windows.map((window) => window.getByLabel("标题").inputValue()));
+  await expect.poll(async () => new Set(await titles()).size).toBe(1);
 
   // The first one would take back what was typed.
   for (const window of windows) await window.getByLabel("标题").press("Enter");

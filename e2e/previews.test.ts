@@ -119,7 +119,6 @@ test("a file that two sessions show has one text: what an agent has added since 
   const text = page.getByRole("textbox", { name: "notes.txt" }).filter({ visible: true });
   const save = page.getByRole("button", { name: "保存", exact: true }).filter({ visible: true });
   async function open(): Promise<void> {
-    if (!(await panel.isVisible())) await page.keyboard.press("ControlOrMeta+Shift+B");
     await panel.getByRole("button", { name: "项目", exact: true }).click();
     await panel.getByRole("treeitem", { name: "notes.txt", exact: true }).click();
   }
@@ -130,6 +129,8 @@ test("a file that two sessions show has one text: what an agent has added since 
   }
 
   await askAgent(page, "一号");
+  // It stays open beside the next session.
+  await page.keyboard.press("ControlOrMeta+Shift+B");
   await open();
   await write("甲");
   await page.keyboard.press("ControlOrMeta+n");
@@ -287,9 +288,19 @@ test("a long Markdown file stays at the reader's place when it is shown in anoth
   const topOfHeading = () =>
     preview.getByText("第150节").evaluateAll(([heading]) => heading?.getBoundingClientRect().top ?? Infinity);
   await preview.getByText("第1节", { exact: true }).hover();
+  // A slow page draws late, and by then the wheel can have gone too far.
+  const firstDrawn = async () =>
+    Number.parseInt(
+      (
+        await preview
+          .getByText(/^第\d+节$/)
+          .first()
+          .innerText()
+      ).slice(1),
+    );
   await expect
     .poll(async () => {
-      await page.mouse.wheel(0, 500);
+      await page.mouse.wheel(0, (await firstDrawn()) > 150 ? -500 : 500);
       return topOfHeading();
     })
     .toBeLessThan(500);

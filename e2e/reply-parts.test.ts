@@ -28,10 +28,10 @@ test("a reply shows its parts in their order, and a failure once", async ({ open
     { steps: [{ say: "步骤：\n\n1. ```sh\n   npm test\n   ```\n2. 看结果\n\n**完**" }] },
   );
   await ask(page, "天气如何？");
-  await expect(reply.innerText()).resolves.toMatch(/我先查一下[^]*调用 weather[^]*步骤/);
-  await expect(reply.locator("pre").allInnerTexts()).resolves.toEqual(["npm test\n"]);
+  await expect.poll(() => reply.innerText()).toMatch(/我先查一下[^]*调用 weather[^]*步骤/);
+  await expect.poll(() => reply.locator("pre").allInnerTexts()).toEqual(["npm test\n"]);
   await page.reload();
-  await expect(reply.innerText()).resolves.toMatch(/我先查一下[^]*调用 weather[^]*步骤/);
+  await expect.poll(() => reply.innerText()).toMatch(/我先查一下[^]*调用 weather[^]*步骤/);
 
   provider.play({ refusal: { status: 400, message: "不行" } });
   await ask(page, "再问");

@@ -19,7 +19,7 @@ test("opens a usable window, and comes back as its user left it", async ({ start
 
   const second = await startRiziro({ home: first.home });
   const returned = await second.mainWindow();
-  expect(await windowPlaceOf(returned)).toEqual(place);
+  await expect.poll(() => windowPlaceOf(returned)).toEqual(place);
   expect(await returned.evaluate(() => document.documentElement.className)).toContain("dark");
 });
 
@@ -38,7 +38,7 @@ test("a window that was only moved comes back at its new place", async ({ startR
     await riziro.exit;
     riziro = await startRiziro({ home: riziro.home });
     page = await riziro.mainWindow();
-    expect(await windowPlaceOf(page)).toMatchObject(place);
+    await expect.poll(() => windowPlaceOf(page)).toMatchObject(place);
   }
 });
 

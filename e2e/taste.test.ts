@@ -33,7 +33,7 @@ test("an agent makes a skin, the person takes it off and puts it on again; a hos
   );
   await askAgent(page, "做一个深海皮肤");
   await expect.poll(() => rootStyle(page, "--primary")).toBe("190 80% 35%");
-  expect(await page.evaluate(() => document.documentElement.className)).toContain("dark");
+  await expect.poll(() => page.evaluate(() => document.documentElement.className)).toContain("dark");
   expect(JSON.stringify(provider.requests.map(({ body }) => body))).toContain("仅允许引用 assets/");
 
   await openSettings(page, "外观");
@@ -55,7 +55,7 @@ test("an agent makes a skin, the person takes it off and puts it on again; a hos
   // Whoever wears a skin that is deleted gets another theme.
   await page.evaluate(() => window.desktopAPI.deleteUserSkin("deep-sea"));
   await page.getByRole("button", { name: "深色", exact: true, pressed: true }).waitFor();
-  expect(savedSettings(riziro)).toMatchObject({ themeMode: "dark", themeStyle: "default" });
+  await expect.poll(() => savedSettings(riziro)).toMatchObject({ themeMode: "dark", themeStyle: "default" });
 });
 
 test("keys and tools that were arranged hold at once, and after a restart", async ({ startRiziro }) => {

@@ -62,7 +62,7 @@ test("a real shell is one key away, keeps its own keys, and a reload in the midd
   await question.getByText("“终端 2”里的命令会中断").waitFor();
   await keyboard.press("Enter");
   await question.waitFor({ state: "detached" });
-  expect(await rows.filter({ visible: true }).innerText()).toContain("没有保存");
+  await expect.poll(() => rows.filter({ visible: true }).innerText()).toContain("没有保存");
   await page.getByRole("button", { name: "关闭 终端 2" }).click();
   await question.getByRole("button", { name: "中断并关闭" }).click();
   await expect.poll(() => page.evaluate(async () => (await window.desktopAPI.listTerminals()).length)).toBe(1);

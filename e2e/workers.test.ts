@@ -33,8 +33,8 @@ test.for(["pi", "claude"] as const)(
     }
 
     // Each has a tab of its own, behind the one that is being read.
-    const tabs = await page.getByRole("tab").allInnerTexts();
-    expect(tabs).toEqual(expect.arrayContaining(["写开户指南", "核对全部费率"]));
+    const tabs = () => page.getByRole("tab").allInnerTexts();
+    await expect.poll(tabs).toEqual(expect.arrayContaining(["写开户指南", "核对全部费率"]));
     expect(await sessionInFront(page)).toBe(sessionId);
 
     await working.getByText("写开户指南").click();
@@ -49,11 +49,9 @@ test.for(["pi", "claude"] as const)(
     const graph = page.getByRole("dialog");
     const statusOf = (subject: string) =>
       graph.locator("[data-task-status]").filter({ hasText: subject }).getAttribute("data-task-status");
-    expect(await Promise.all(["写开户指南", "核对全部费率", "合成一份手册"].map(statusOf))).toEqual([
-      "completed",
-      "in_progress",
-      "pending",
-    ]);
+    await expect
+      .poll(() => Promise.all(["写开户指南", "核对全部费率", "合成一份手册"].map(statusOf)))
+      .toEqual(["completed", "in_progress", "pending"]);
     await graph.getByRole("button", { name: "合成一份手册" }).click();
     for (const [deed, status] of [
       ["取消任务", "cancelled"],
