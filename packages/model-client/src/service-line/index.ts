@@ -55,7 +55,7 @@ export function serviceLine(http: HttpClient): HttpClient {
   };
 }
 
-function refused(answer: HttpAnswer, text: string, request: HttpRequest): LineAnswer {
+function refused(answer: HttpAnswer, text: string, request: HttpRequest) {
   const refusal = readRefusal(answer, text, keysIn(request));
   return { ...wholeAnswer(answer, refusal.status || 400, text), refusal };
 }
@@ -99,6 +99,9 @@ async function asPromised(answer: HttpAnswer, request: HttpRequest, leave: () =>
     const events = [said].flat().filter(isRecord);
     const [firstEvent = {}] = events;
     if (!WHOLE_REPLIES.some((name) => name in firstEvent)) {
+      const told = refused(answer, text, request);
+      // Whoever names a reason that is known has understood the question.
+      if (told.refusal.words && told.refusal.kind !== "bad-request") return told;
       throw await strangerIn(wholeAnswer(answer, 200, text), request);
     }
     const told = events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join("");

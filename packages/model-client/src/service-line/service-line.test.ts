@@ -36,6 +36,17 @@ test("who breaks off an answer in words that tell nothing had understood the req
   await expect(answer.readText(1000)).rejects.toMatchObject({ failure: { kind: "failing", words: "EOF" } });
 });
 
+test.each([
+  ['{"status":"fail","reason":"余额不足"}', "no-money"],
+  ["event: error\ndata: 余额不足\n\n", "no-money"],
+  ["id:1\nevent:error\n:HTTP_STATUS/429\ndata:服务器正忙，请稍后\n\n", "busy"],
+])("who says %j in the place of an answer has refused", async (said, kind) => {
+  const { line } = service([200, said]);
+  const request = { url: "https://a.test/v1/chat/completions", method: "POST" as const, body: '{"stream":true}' };
+  const answer = line.send(request).then((given) => given.readText(1000));
+  await expect(answer).rejects.toMatchObject({ failure: { kind, words: expect.stringMatching(/余额|正忙/) } });
+});
+
 const GOOD = '{"text":"好"}';
 const pictureOf = (data: string) => ({ type: "image", source: { type: "base64", data } });
 const picture = pictureOf("AAAA");

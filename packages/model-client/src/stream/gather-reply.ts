@@ -1,4 +1,5 @@
 import { WRONG_PROTOCOL } from "../service-line/foreign-text";
+import { parseObject } from "../service-line/parse-object";
 import {
   ReplyFailure,
   type ModelToolCall,
@@ -117,10 +118,20 @@ export function createReplyGatherer(): ReplyGatherer {
   };
 }
 
+/** Many a model breaks the lines of a text where it should only name their ends. */
+const withWrittenLineEnds = (json: string): string =>
+  json.replace(/"[^"\\]*(?:\\[^][^"\\]*)*"/g, (text) =>
+    text.replace(/[\n\r\t]/g, (sign) => JSON.stringify(sign).slice(1, -1)),
+  );
+
 function parseArguments(toolName: string, text: string): Record<string, unknown> {
   if (!text) return {};
+  const inner = parseObject(text) ?? parseObject(withWrittenLineEnds(text));
+  if (inner) return inner as Record<string, unknown>;
   try {
-    return JSON.parse(text) as Record<string, unknown>;
+    const value: unknown = JSON.parse(text);
+    // Some wrap the whole once more.
+    return (typeof value === "string" ? JSON.parse(value) : value) as Record<string, unknown>;
   } catch (error) {
     throw new ReplyFailure(`工具 ${toolName} 参数不是完整 JSON: ${(error as Error).message}`);
   }

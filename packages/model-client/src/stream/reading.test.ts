@@ -33,6 +33,15 @@ test("the input of a provider's own tool is no part of the call before it", () =
   expect(toolCalls).toMatchObject([{ id: "tool_use", arguments: { a: 1 } }]);
 });
 
+test.each(['{"a":"x\ny"}', '{\n"a":"x\\ny"}', JSON.stringify('{"a":"x\\ny"}')])(
+  "the input of a call is understood however its lines end: %j",
+  (input) => {
+    const calls = [{ index: 0, id: "c", function: { name: "f", arguments: input } }];
+    const { toolCalls } = gather(openAiCompletions, [{ choices: [{ delta: { tool_calls: calls } }] }]);
+    expect(toolCalls[0]!.arguments).toEqual({ a: "x\ny" });
+  },
+);
+
 test("a reply in another protocol is called that, though it ends as it should", () =>
   expect(() => gather(anthropicMessages, [{ choices: [{ delta: { content: "好" } }] }])).toThrow("不是所选协议"));
 

@@ -9,18 +9,18 @@ import { anyOf } from "./any-of";
 const SAYS_SO = anyOf(
   /prompt_too_long|context_length_exceeded|model_context_window_exceeded|request_too_large|\bn_ctx\b/,
   /too many tokens\W{1,3}\d(?!.*(?:minute|second|day))/,
-  /reduce the length of the (?:messages|prompt|input)|range of input length/,
+  /reduce the length of the (?:messages|prompt|input)|shorten (?:the|your) (?:messages|prompt|input|conversation)|range of input length/,
 );
 
 /** What goes to the model. */
 const ASKED = anyOf(
   /\b(?:prompts?|inputs?|context|contextwindow\w*|conversation|chat|messages?|questions?|history|request(?:ed)?|total|sequence|tokens? (?:count|ids|indices)|text tokens)\b/,
   /(?:prompt|input|context|seq|total|model)_\w+/,
-  /提示词?|输入|上下文|对话|会话|历史|消息|问题|请求|总(?:长度|token)/,
+  /提示词?|输入|上下文|对话|会话|历史|消息|问题|请求|总 ?(?:长度|token)/,
 );
 /** What is counted in it. */
 const MEASURE = anyOf(
-  /\btokens?\b|_tokens?\b|_len(?:gth)?\b|\b(?:length|long|longer|size|window|large|larger)\b|context.{0,3}limit|context\W{1,3}\d/,
+  /\btokens?\b|_tokens?\b|_len(?:gth)?\b|\b(?:length|long|longer|size|window|large|larger)\b|context.{0,3}limit|context\W{1,3}\d|max(?:imum)? context/,
   /\bcharacters\b/,
   /长度|窗口|字数|字符|词元|[过太超]长|上下文/,
 );

@@ -3,6 +3,8 @@
  * is how it may stand in a sentence that agrees (`said-consent.ts`): "同意" and "需要" both agree, "需要同意" does not.
  */
 
+import { inSimplified } from "../simplified-letters";
+
 type Kind =
   | "yes"
   /** And they do not want to be asked again. */
@@ -139,14 +141,9 @@ export function knownAt(text: string): string | undefined {
   return undefined;
 }
 
-/** The letters of these words as they are written in Taiwan and Hong Kong, each before its simplified one. */
-const TRADITIONAL = `
-  並并乾干來来係系個个們们傳传僅仅兒儿兩两別别刪删則则創创劃划動动吶呐唄呗問问單单喲哟嗎吗噹当嚴严執执堅坚壓压夠够奧奥審审寫写對对導导師师幫帮幹干幾几強强後后復复慮虑應应換换擱搁斷断時时暫暂曉晓曬晒書书會会條条棄弃業业標标樣样檢检欄栏
-  氣气決决沒没沖冲況况測测湊凑湯汤準准滾滚為为無无煩烦現现當当發发瞭了確确種种穩稳終终絕绝給给網网緊紧線线緩缓縮缩總总績绩繫系繼继續续罷罢聯联聽听膽胆著着號号衝冲裝装複复覈核見见親亲覺觉計计討讨託托記记訪访許许訴诉註注証证試试話话該该
-  認认誤误說说説说請请論论謂谓謝谢證证議议讓让讚赞買买購购贊赞趕赶跤交載载辦办這这進进運运過过達达遠远適适選选還还邊边鈕钮銷销錄录錯错錶表鍵键門门開开間间関关闊阔關关陣阵隨随險险隻只難难順顺須须領领頭头題题類类風风餵喂馬马駁驳髮发麼么
-  麽么點点齣出妳你咗了喇啦嘅的㗎啊囉啦喎哦咁这冇没乜什
-`.replaceAll(/\s/g, "");
-const SIMPLIFIED = new Map(TRADITIONAL.match(/../gu)!.map(([from = "", to = ""]) => [from, to]));
+/** What is said instead in Cantonese and in Taiwan, each before its equal here. */
+const ELSEWHERE = "妳你咗了喇啦嘅的㗎啊囉啦喎哦咁这冇没乜什";
+const HERE = new Map(ELSEWHERE.match(/../gu)!.map(([from = "", to = ""]) => [from, to]));
 
-export const inSimplified = (text: string): string =>
-  text.replaceAll(/\p{Script=Han}/gu, (letter) => SIMPLIFIED.get(letter) ?? letter);
+export const inWordsOfHere = (text: string): string =>
+  inSimplified(text.replaceAll(/\p{Script=Han}/gu, (letter) => HERE.get(letter) ?? letter));

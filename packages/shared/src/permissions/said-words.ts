@@ -4,7 +4,7 @@
  * allows nor refuses.
  */
 import { agrees, hearsOnly } from "./said-consent";
-import { inSimplified, knownAt, knownWord, type KnownWord } from "./said-vocabulary";
+import { inWordsOfHere, knownAt, knownWord, type KnownWord } from "./said-vocabulary";
 
 export type Meaning =
   | "yes"
@@ -95,7 +95,7 @@ const TINY = /^(?:\p{Script=Han}{1,2}|[a-z]{1,3}|[\p{Script=Hiragana}\p{Script=K
 const plainWords = (text: string): string =>
   SIGNS.reduce(
     (all, [signs, word]) => all.replace(signs, word),
-    inSimplified(text.normalize("NFKC").toLowerCase()),
+    inWordsOfHere(text.normalize("NFKC").toLowerCase()),
   ).replaceAll(/['’]/g, "");
 
 type Kind = KnownWord["kind"];

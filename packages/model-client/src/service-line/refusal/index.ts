@@ -28,7 +28,8 @@ export function readRefusal(
   const meantWords = isPage(text) ? "" : said.words.replace(NO_WORDS, " ");
   const meant = { status: known, words: meantWords, codes: said.codes, restMs };
   const words = keys.reduce(withoutKey, said.words).slice(0, LONGEST_WORDS);
-  return { kind: kindOfFailure(meant) ?? otherwise, status: known, words, restMs };
+  // Who says nothing at all has not looked at the request.
+  return { kind: kindOfFailure(meant) ?? (words ? otherwise : "failing"), status: known, words, restMs };
 }
 
 export function keysIn({ url, headers = {} }: HttpRequest): string[] {

@@ -6,15 +6,20 @@ export function isFailure(said: unknown): boolean {
   if (!isRecord(said)) return false;
   if (said["error"]) return true;
   if (Object.values(protocolAdapters).some(({ hasFailed }) => hasFailed?.(said))) return true;
-  const { base_resp: outcome, header, Response: answered, error_msg: words } = said;
+  const { base_resp: outcome, header, Response: answered, status } = said;
   if (isRecord(outcome) && outcome["status_code"]) return true;
   if (isRecord(header) && header["code"]) return true;
   if (isRecord(answered) && answered["Error"]) return true;
   // Gateways have a form of their own for all that they answer.
-  const { code, error_code: name = code, success, data, choices, message = said["msg"] ?? words } = said;
-  const hasFailed = success === false || (Boolean(name) && Number(name) !== 200 && !data && !choices);
-  return hasFailed && asText(message) !== "";
+  const { success, data, choices } = said;
+  const code = told(said, /^(?:err(?:or)?_?)?code$/i) ?? (typeof status === "number" && status >= 400);
+  const hasFailed = success === false || (Boolean(code) && Number(code) !== 200 && !data && !choices);
+  return hasFailed && asText(told(said, /^(?:err(?:or)?_?)?(?:message|msg)$/i)) !== "";
 }
+
+/** Under whichever of these names a gateway says it. */
+const told = (said: Record<string, unknown>, name: RegExp): unknown =>
+  Object.entries(said).find(([key, value]) => value && name.test(key))?.[1];
 
 /** How a service ends a stream for which it lacked the means. */
 const GAVE_UP = /^(?:insufficient_system_resource|network_error|server_error|error)$/;

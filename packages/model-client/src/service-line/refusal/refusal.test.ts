@@ -28,6 +28,7 @@ const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> 
     [429, error("Your account reached organization TPD rate limit, current: 1500003, limit: 1500000")],
   ],
   busy: [
+    [429, error("伺服器忙碌中，請稍後再試")],
     [403, error("当前时段使用人数过多，暂时无法提供服务")],
     [400, error("Wait and try your request later.", "ModelNotReadyException")],
     [429, error("The engine is currently overloaded, please try again later", "engine_overloaded_error")],
@@ -35,6 +36,8 @@ const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> 
     [429, error("当前分组负载已饱和，请稍后再试，或升级账户以提升服务质量。", "billing_not_active")],
   ],
   failing: [
+    [200, error("")],
+    [200, { type: "error", error: { message: "read tcp: connection reset by peer" } }],
     [500, error("openai_error", "bad_response_status_code")],
     [200, { choices: [{ delta: {}, finish_reason: "error" }] }],
   ],
@@ -42,6 +45,9 @@ const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> 
   "given-up": [[524, "error code: 524"]],
   "no-money": [
     [403, error("余额低于 0.1 元，暂停调用")],
+    [403, error("帳戶餘額不足，請儲值")],
+    [200, { errcode: 40301, errmsg: "算力点余额不足" }],
+    [200, { status: 402, msg: "余额不足，请充值" }],
     [403, error("Please upgrade your plan to continue")],
     [402, error("This request requires more credits, or fewer max_tokens. You can only afford 2666.")],
     [429, error("You exceeded your current quota, please check your plan and billing details.")],
@@ -61,6 +67,7 @@ const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> 
     [403, error("This API method requires billing to be enabled. Please enable billing on project #1 then retry.")],
     [403, error("only available for Coding Agents such as Claude Code", "access_terminated_error")],
     [429, error("您的账户已被锁定，请联系客服解锁。")],
+    [429, error("您的使用模式不符合公平使用政策，请求频率受到限制，请在账户信息页面申请解除限制。")],
     [401, error("You have insufficient permissions. If you use a restricted API key, check that it has the scopes.")],
   ],
   "not-found": [
@@ -94,6 +101,8 @@ const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> 
   "no-credits": [[402, error(`${OUT_OF_CREDITS}：预扣费失败：平台额度不足`)]],
   "bad-request": [
     [400, error("Invalid schema for function 'payment': missing items")],
+    [200, error("tool 'get_balance' has an invalid schema: credit is required")],
+    [200, error("<400> InternalError.Algo.InvalidParameter: The tool call is not supported.")],
     [400, error("该模型暂时不支持工具调用")],
     [400, error("max_tokens: Input should be less than or equal to 8192")],
     [400, error("Invalid schema for function 'look': array schema missing items.")],
@@ -125,6 +134,9 @@ test.each([
   [{ code: 0, data: [] }, false],
   [{ choices: [], code: 200 }, false],
   [{ error_code: 18, error_msg: "qps limit" }, true],
+  [{ errcode: 40301, errmsg: "算力点余额不足" }, true],
+  [{ status: 402, msg: "余额不足" }, true],
+  [{ status: "completed", message: "ok" }, false],
   [{ type: "response.failed", response: {} }, true],
 ])("%j tells of a failure: %s", (said, expected) => expect(isFailure(said)).toBe(expected));
 

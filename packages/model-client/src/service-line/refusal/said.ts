@@ -19,6 +19,8 @@ const CODES =
 const TIMES = /retry|reset/i;
 /** What gateways say instead of what they have been told. */
 const SAYS_NOTHING = /^(?:provider returned error|openai_error|error|null|unknown|bad_response_status_code|\d*)\.?$/i;
+/** "<400> InternalError.Algo.InvalidParameter: …" */
+const STATUS_BEFORE = /^<(\d{3})>/;
 const DEEPEST = 6;
 
 type Found = Record<"sentences" | "codes" | "times", string[]>;
@@ -33,7 +35,8 @@ export function readSaid(text: string): Said {
   collect(body, found);
   const { sentences, codes, times } = found;
   const words = sentences.find((sentence) => !SAYS_NOTHING.test(sentence)) ?? sentences.find(Boolean) ?? "";
-  const status = codes.map(Number).find((code) => code >= 400 && code <= 599) ?? 0;
+  const [, inWords] = STATUS_BEFORE.exec(words) ?? [];
+  const status = [...codes, inWords].map(Number).find((code) => code >= 400 && code <= 599) ?? 0;
   return {
     words: plain(words),
     codes: codes.filter((code) => !/^\d+$/.test(code)),
@@ -65,7 +68,9 @@ function collect(value: unknown, found: Found, depth = 0): void {
   for (const [name, part] of parts as [string, unknown][]) {
     const text = asTextOrNumber(part);
     if (text && TIMES.test(name)) found.times.push(`"${name}": "${text}"`);
-    if (CODES.test(name) && text && !/\s/.test(text)) found.codes.push(text);
+    // Anthropic's protocol calls every failure so.
+    const isEnvelope = name === "type" && text === "error";
+    if (CODES.test(name) && /^[!-~]+$/.test(text) && !isEnvelope) found.codes.push(text);
     else if (SENTENCES.test(name) && text) {
       const packed = packedIn(text);
       if (packed) deeper.push(packed);

@@ -52,6 +52,9 @@ export async function* inOneForm({ body, translator, refusalIn, model, leave }: 
   let events = "";
   let isDone = false;
   let hasSpoken = false;
+  let hasEvents = false;
+  /** What came in the place of an event. */
+  let plainWords = "";
   let refusal: Error | undefined;
   function put(event: JsonRecord, data = JSON.stringify(event)): void {
     const name = asText(event["type"]);
@@ -65,9 +68,12 @@ export async function* inOneForm({ body, translator, refusalIn, model, leave }: 
       isDone = true;
     }
     const event = parseObject(data) as JsonRecord | undefined;
+    hasEvents ||= event !== undefined;
+    if (!event && !isDone) plainWords ||= data;
     if (isFailure(event) || (!hasSpoken && hasGivenUp(event))) return void (refusal = refusalIn(data));
     hasSpoken ||= WORDS.test(data);
-    for (const said of event ? read(event) : []) put(said, said === event ? data : undefined);
+    const isAsItCame = (said: JsonRecord) => said === event && !data.includes("\n");
+    for (const said of event ? read(event) : []) put(said, isAsItCame(said) ? data : undefined);
   });
   function taken(): Buffer {
     const bytes = Buffer.from(events);
@@ -92,6 +98,7 @@ export async function* inOneForm({ body, translator, refusalIn, model, leave }: 
     leave();
   }
   decoder.end();
+  if (!hasEvents && plainWords) refusal ??= refusalIn(plainWords);
   if (refusal) throw refusal as Error;
   if (isDone || isOver()) saysEnd.set(model, true);
   const known = saysEnd.get(model);

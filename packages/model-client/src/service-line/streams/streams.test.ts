@@ -196,6 +196,11 @@ test("a connection that stays open after the end is left, but not in a pause of 
   expect(left).toHaveBeenCalledOnce();
 });
 
+test("an event may lie over several lines", async () => {
+  const stream = `data: {"choices":[{"index":0,\ndata: "delta":{"content":"好"}}]}\n\n${DONE}`;
+  expect(await read(stream)).toMatchObject({ content: "好" });
+});
+
 test("a failure in the midst of a reply comes behind what was said, whatever its form is", async () => {
   const failure = '{"code":500,"msg":"服务繁忙","success":false}';
   const told: string[] = [];
