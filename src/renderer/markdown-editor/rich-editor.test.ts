@@ -105,6 +105,13 @@ test.each<[does: string, before: string, at: string, run: (chain: ChainedCommand
   ["a heading", "前\n\n甲\n\n后_斜_", "甲", (chain) => chain.setHeading({ level: 2 }), "前\n\n## 甲\n\n后_斜_"],
   ["a list", "甲\n\n乙", "乙", (chain) => chain.toggleTaskList(), "甲\n\n- [ ] 乙"],
   ["a row", "|甲|乙|\n|:-:|-|\n|1|2|", "1", (chain) => chain.addRowAfter(), "|甲|乙|\n|:-:|-|\n|1|2|\n|  |  |"],
+  [
+    "a task of what the whole text has above it",
+    "---\ntitle: 题\n---",
+    "title",
+    (chain) => chain.toggleTaskList(),
+    "- [ ] \\---\n  title: 题\n  \\---",
+  ],
   ["a quotation", "甲\n\n- 乙", "甲", (chain) => chain.toggleBlockquote(), "> 甲\n\n- 乙"],
   ["code", "甲\n\n乙", "甲", (chain) => chain.toggleCodeBlock(), "```\n甲\n```\n\n乙"],
   ["two paragraphs of one", "甲乙  \n丙", "甲", (chain) => chain.splitBlock(), "甲\n\n乙  \n丙"],

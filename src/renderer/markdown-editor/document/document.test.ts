@@ -38,6 +38,7 @@ const documents: Record<string, string> = {
   html: "<details>\n<summary>概§</summary>\n\n**内**\n\n</details>\n\n前<kbd>K</kbd>后§<br>行 <!-- 注 -->",
   tables: "|甲|  乙 |\n|:-|---:|\n| a\\|b§ | `c` |\n|1|2|",
   "notes and references": "见[^1]和[链][Ref]中§与[Ref]。\n\n[^1]: 注§\n    续\n\n[ref]: https://a.cn 'T'",
+  "notes within a list": "- 甲§\n  [^1]: 注§\n\n* 乙[^1]丁§",
   escapes: "C:\\Users\\_a\\*.txt \\*星§\\* __粗§__ _斜_后§ &amp; &nbsp;x 2 * 3 snake_case a\\\n硬  \n行§",
   formulas: "价 $5 和 $6，$a\\\\b_c$式§。\n\n$$\nx^2\n$$\n\n\\(y\\)末§",
   headings: "题§\n===\n\n## 二§ ##\n正文§\n***\n",

@@ -22,7 +22,9 @@ const longestBlock = 24_000;
 const mayBeSplit: ReadonlySet<string> = new Set(["paragraph", "list", "table", "blockquote"]);
 
 /** The lines that say where `[text][name]` leads. They hold for every block of a text. */
-export const definitionsIn = (text: string) => text.match(/^ {0,3}\[[^\]\n]+\]:.*$/gm)?.join("\n\n") ?? "";
+export const definitionsIn = (text: string) =>
+  // With their blanks they would belong to a list above them.
+  (text.match(/^ {0,3}\[[^\]\n]+\]:.*$/gm) ?? []).map((line) => line.trimStart()).join("\n\n");
 
 export function readDocument(text: string, schema: Schema): ReadSlice {
   const slices = [...readInSlices(text, schema)];

@@ -1,6 +1,7 @@
 import { Extension } from "@tiptap/core";
 import type { Node } from "@tiptap/pm/model";
 import { Plugin, type Transaction } from "@tiptap/pm/state";
+import type { VerbatimKind } from "./schema";
 
 /** Gives what commands and pasted text have made the form that Markdown has for it, so that people see what will be read. */
 export const sayable = Extension.create({
@@ -17,6 +18,7 @@ export const sayable = Extension.create({
           if (tableRole === "table") putHeadFirst(tr, node, at);
           else if (tableRole?.endsWith("cell")) joinLines(tr, node, at);
           else if (node.type.name === "orderedList") beginWithFirst(tr, node, at);
+          else if (at > 0 && node.attrs.kind === ("properties" satisfies VerbatimKind)) makeParagraph(tr, node, at);
           else if (node.isTextblock && !node.type.spec.code) breakLines(tr, node, at);
         });
         return tr.docChanged ? tr : null;
@@ -42,6 +44,12 @@ function beginWithFirst(change: Transaction, list: Node, start: number): void {
   if (!value) return;
   const at = change.mapping.map(start);
   change.setNodeAttribute(at, "start", value).setNodeAttribute(at + 1, "value", null);
+}
+
+/** Only what stands first says something about the whole text. */
+function makeParagraph(change: Transaction, properties: Node, start: number): void {
+  change.setNodeMarkup(change.mapping.map(start), change.doc.type.schema.nodes.paragraph);
+  breakLines(change, properties, start);
 }
 
 /** Code that has become a part of a paragraph brings its lines along. */
