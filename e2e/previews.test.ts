@@ -68,7 +68,7 @@ test("what is partly bold or written in other widths is found as it stands there
   await page.setViewportSize({ width: 1900, height: 900 });
   const paragraph = "<p>其中<b>重要</b>\n  条款（含税）和<a href=#重要条款>重要</a>条款</p>";
   commitFiles(cwd, { "合同.html": `<title>重要条款</title>${paragraph.repeat(45)}`, "价格.txt": "旧\n" });
-  writeFiles(cwd, { "价格.txt": "１００元（含税）\n" });
+  writeFiles(cwd, { "价格.txt": `１００元（含税），${"由甲方支付。".repeat(20)}\n` });
   const panel = page.getByRole("complementary", { name: "文件面板" });
   const field = page.getByRole("textbox", { name: "在文件中查找" });
   const isCounted = (count: string) => page.getByRole("search").getByText(count, { exact: true }).waitFor();
@@ -97,6 +97,13 @@ test("what is partly bold or written in other widths is found as it stands there
   await page.getByRole("button", { name: "全词匹配" }).click();
   await field.fill("含税");
   await isCounted("1/1");
+  await page.getByRole("button", { name: "正则表达式" }).click();
+  await page.getByRole("button", { name: "全词匹配" }).click();
+  await field.fill("１.+税");
+  await isCounted("1/1");
+  // It would take hours, in which the window must stay usable.
+  await field.fill("^(.+)+(.+)+(.+)+(.+)+(.+)+%");
+  await page.getByRole("search").getByText("表达式太费时").waitFor();
   await page.keyboard.press("Escape");
 
   provider.play(reply({ say: `其中**重要**条款\n\n${"别的\n\n".repeat(40)}` }));

@@ -9,10 +9,13 @@ export interface DrawnBlock {
 /** In the order of the page. `isRead` says of the element around a text whether that is content. */
 export function drawnBlocks(root: Node, isRead: (around: Element) => boolean): DrawnBlock[] {
   const blocks: DrawnBlock[] = [];
-  const around = new Map<Element, { isRead: boolean; block: Element }>();
-  function surroundingsOf(element: Element): { isRead: boolean; block: Element } {
+  const around = new Map<Element, { isRead: boolean; block: Element; hasLines: boolean }>();
+  function surroundingsOf(element: Element) {
     let place = around.get(element);
-    if (!place) around.set(element, (place = { isRead: isRead(element), block: blockAround(element) }));
+    if (!place) {
+      place = { isRead: isRead(element), block: blockAround(element), hasLines: keepsLines(element) };
+      around.set(element, place);
+    }
     return place;
   }
   let block: Element | undefined;
@@ -37,7 +40,7 @@ export function drawnBlocks(root: Node, isRead: (around: Element) => boolean): D
     if (place.block !== block) end();
     block = place.block;
     nodes.push({ node, start: text.length });
-    text += node.data;
+    text += place.hasLines ? node.data : node.data.replaceAll("\n", " ");
   }
   end();
   return blocks;
@@ -56,6 +59,9 @@ export function joinBlocks(blocks: readonly DrawnBlock[]): DrawnBlock {
 
 /** What has no way to be drawn of its own is inline, too. */
 const FLOWS_ALONG = /^(inline|ruby|contents|$)/;
+
+/** Elsewhere a line of the source ends like a word, and only the page says where one of the text does. */
+const keepsLines = (element: Element) => /^(?:pre|break)/.test(getComputedStyle(element).whiteSpace);
 
 function blockAround(element: Element): Element {
   let block = element;

@@ -41,6 +41,12 @@ test("who takes nothing but expressions finds the same", () => {
     expect(places).not.toHaveLength(0);
     expect(text.match(new RegExp(expressionFor(query), "gi"))).toEqual(places);
   }
+  const cased = "（Cat） (cat) （ＣＡＴ） (Cat) Ｃａｔ";
+  for (const query of ["(Cat)", "Cat", "CAT"]) {
+    const places = found(query, cased, { caseSensitive: true });
+    expect(places).not.toHaveLength(0);
+    expect(cased.match(new RegExp(expressionFor(query, { caseSensitive: true }), "g"))).toEqual(places);
+  }
   const words = "调用api时，API（旧）与 apis、rapide\u0301，合同、api\u0301s，a.b";
   for (const [query, options] of [
     ["api", {}],

@@ -38,20 +38,23 @@ interface Forms {
 
 const known = new Map<string, Forms>();
 
-function formsOf(sign: string): Forms {
-  let forms = known.get(sign);
+function formsOf(sign: string, keepsCase = false): Forms {
+  const key = keepsCase ? `=${sign}` : sign;
+  let forms = known.get(key);
   if (!forms) {
     const parts = partsOf(sign);
     const equal = (otherForms ??= readOtherForms())
       .filter((other) => other[1].includes(parts))
-      .map(([form]) => [form, lowerCase(plainSign(form))] as const);
+      .map(([form]) => [form, keepsCase ? plainSign(form) : lowerCase(plainSign(form))] as const);
     const written = (isMeant: (plain: string) => boolean) =>
       equal.flatMap(([form, plain]) => (isMeant(plain) ? form : []));
     forms = {
-      beginning: [...new Set([sign, sign.toUpperCase(), ...written((plain) => plain.startsWith(sign))])],
+      beginning: [
+        ...new Set([sign, keepsCase ? sign : sign.toUpperCase(), ...written((plain) => plain.startsWith(sign))]),
+      ],
       later: written((plain) => plain.includes(sign, 1)),
     };
-    known.set(sign, forms);
+    known.set(key, forms);
   }
   return forms;
 }
@@ -63,6 +66,7 @@ export function writtenForms(sign: string): string[] {
 }
 
 interface Spelling {
+  keepsCase?: boolean;
   /** What may stand between two signs of the text, as an expression. */
   between(before: string, after: string): string;
   /** An expression that finds one of these signs, and maybe others. */
@@ -70,27 +74,26 @@ interface Spelling {
 }
 
 /** An expression that finds a comparable text however it is written, for who looks through too much to compare it. */
-export function writtenPattern(comparable: string, { between, anyOf = anySign }: Spelling): string {
+export function writtenPattern(comparable: string, { between, keepsCase, anyOf = anySign }: Spelling): string {
   const signs = Array.from(comparable);
   return signs
     .map((sign, index) => {
-      if (index === 0) return anyOf(writtenForms(sign));
-      const { beginning, later } = formsOf(sign);
+      const { beginning, later } = formsOf(sign, keepsCase);
+      if (index === 0) return anyOf([...beginning, ...later]);
       const itself = later.length > 0 ? `(?:${anyOf(beginning)}|(?<=${anyOf(later)}))` : anyOf(beginning);
       return between(signs[index - 1]!, sign) + itself;
     })
     .join("");
 }
 
-/** For who finds nothing but expressions: one that finds what `createFinder` does. With `caseSensitive` it is as written. */
+/** For who finds nothing but expressions: one that finds what `createFinder` does. */
 export function expressionFor(query: string, options: Partial<FindOptions> = {}): string {
   const { caseSensitive = false, wholeWord = false, regex = false } = options;
   if (regex) return wholeWord ? `\\b(?:${query})\\b` : query;
-  if (caseSensitive) return wholeWord ? asWholeWord(escaped(query), query) : escaped(query);
   const between = (before: string, after: string) =>
     isAiry(before) || isAiry(after) ? `(?:\\s|${UNSEEN})*` : `${UNSEEN}*`;
-  const { text } = comparableText(query);
-  const words = text.split(/\s/).map((word) => writtenPattern(word, { between }));
+  const { text } = comparableText(query, caseSensitive);
+  const words = text.split(/\s/).map((word) => writtenPattern(word, { between, keepsCase: caseSensitive }));
   const expression = words.join(`(?:\\s|${UNSEEN})+`) + `${UNSEEN}*`;
   return wholeWord ? asWholeWord(expression, text) : expression;
 }

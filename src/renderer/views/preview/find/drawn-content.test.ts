@@ -26,6 +26,13 @@ test("a word that is partly bold is one, and nothing is found over the end of a 
   expect(document.querySelector("p")!.childNodes).toHaveLength(3);
 });
 
+test("an end of a line that only the source of a page has is none", async () => {
+  document.body.innerHTML = "<p>代表签<br>\n字之日</p><p>代表\n\n签字</p><pre>代表\n\n签字</pre>";
+  const finder = finderIn(drawnContent(document.body));
+  expect(await finder.find("签字", plain)).toBe(3);
+  expect(await finder.find("代表签", plain)).toBe(2);
+});
+
 test("controls, editors and line numbers are no content; shadow trees are", async () => {
   document.body.innerHTML = `
     <button>word</button><textarea>word</textarea><div contenteditable="true">word</div>

@@ -108,10 +108,14 @@ export const unreadFinder: PreviewFinder = {
 export function* piecesOf(text: string): Generator<string> {
   for (let start = 0; start < text.length;) {
     const rest = text.slice(start, start + LONGEST_PIECE + LONGEST_LINE);
-    const piece = rest.slice(0, rest.indexOf("\n", LONGEST_PIECE) + 1 || undefined);
+    const isLast = start + rest.length === text.length;
+    const end = rest.indexOf("\n", LONGEST_PIECE) + 1 || (!isLast && rest.search(LAST_WORD) + 1);
+    const piece = rest.slice(0, end || undefined);
     yield piece;
     start += piece.length;
   }
 }
+/** An endless line is cut where hardly anything is looked for. */
+const LAST_WORD = /[\s,;，。；][^\s,;，。；]*$/;
 const LONGEST_PIECE = 30_000;
 const LONGEST_LINE = 100_000;

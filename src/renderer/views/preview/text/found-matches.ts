@@ -7,13 +7,15 @@ import { piecesOf, type ViewText } from "../find/view-text";
 
 const QUIET_MS = 150;
 
+/** There can be millions, of which only those in view are asked for. */
 interface Found {
-  /** Starts and ends, in their order. */
-  readonly places: readonly (readonly [from: number, to: number])[];
+  readonly count: number;
+  /** In their order. */
+  placeAt(index: number): readonly [from: number, to: number];
   readonly active: number;
 }
 
-const nothing: Found = { places: [], active: -1 };
+const nothing: Found = { count: 0, placeAt: () => [0, 0], active: -1 };
 const show = StateEffect.define<Found>();
 const found = StateField.define<Found>({
   create: () => nothing,
@@ -26,16 +28,17 @@ const found = StateField.define<Found>({
 const match = Decoration.mark({ class: "found-match" });
 const activeMatch = Decoration.mark({ class: "found-match found-match-active" });
 
-const firstFrom = ({ places }: Found, position: number) =>
-  firstOf(places.length, (index) => places[index]![1] >= position);
+const firstFrom = ({ count, placeAt }: Found, position: number) =>
+  firstOf(count, (index) => placeAt(index)[1] >= position);
 
 function marksIn(view: EditorView): DecorationSet {
   const state = view.state.field(found);
   return Decoration.set(
     view.visibleRanges.flatMap(({ from, to }) => {
       const marks = [];
-      for (let index = firstFrom(state, from); (state.places[index]?.[0] ?? Infinity) <= to; index++) {
-        const [start, end] = state.places[index]!;
+      for (let index = firstFrom(state, from); index < state.count; index++) {
+        const [start, end] = state.placeAt(index);
+        if (start > to) break;
         marks.push((index === state.active ? activeMatch : match).range(start, end));
       }
       return marks;
@@ -80,13 +83,16 @@ export function textIn(view: EditorView): ViewText {
         yield piece;
       }
     },
-    mark(found, active, isLed) {
-      const places = found.map(({ part, from, to }) => [starts[part]! + from, starts[part]! + to] as const);
-      const place = isLed ? places[active] : undefined;
+    mark(places, active, isLed) {
+      const pieces = starts;
+      function placeAt(index: number) {
+        const { part, from, to } = places[index]!;
+        return [pieces[part]! + from, pieces[part]! + to] as const;
+      }
       view.dispatch({
         effects: [
-          show.of({ places, active }),
-          ...(place ? [EditorView.scrollIntoView(place[0], { y: "center" })] : []),
+          show.of({ count: places.length, placeAt, active }),
+          ...(isLed && places[active] ? [EditorView.scrollIntoView(placeAt(active)[0], { y: "center" })] : []),
         ],
       });
     },
