@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { onDisk } from "../files";
 import { blobIdOf } from "./object-store";
 import type { SeenChange } from "./records";
-import { readContent } from "./root-watch";
+import { readContent } from "./read-content";
 import type { ShadowWalkLimits } from "./walk";
 import { DISK_TICK_MS, shaOf } from "./writing-calls";
 

@@ -11,7 +11,7 @@ import { piecesIn, piecesOf, textOf } from "./pieces";
 import { allStepsOf, keep, LAST_COPY, type ChangedFiles, type PlannedFile } from "./planned-file";
 import type { Replacement, TurnAttribution } from "./records";
 import type { PlanningTools } from "./restore-plan";
-import { readContent } from "./root-watch";
+import { readContent } from "./read-content";
 import { rootStatusOf, walkShadowRoot } from "./walk";
 import { writtenByOthers } from "./written-by-others";
 

@@ -3,6 +3,7 @@ import { readFileSync, rmSync } from "node:fs";
 import { isRecord } from "@riziro/shared";
 import { atomicWriteFileSync, errorCode } from "../files";
 import { isObjectId } from "./object-store";
+import type { FileVersion, StoredVersion } from "./records";
 
 export type ShadowManifestEntry = {
   size: number;
@@ -62,4 +63,16 @@ function isNamedEntry(named: [string, unknown]): named is [string, ShadowManifes
     ["size", "mtimeMs", "ctimeMs", "ino", "mode"].every((field) => Number.isFinite(entry[field])) &&
     (isObjectId(entry["sha"]) || typeof entry["skipped"] === "string")
   );
+}
+
+export const storedOf = (entry: ShadowManifestEntry | undefined): StoredVersion | null =>
+  entry && "sha" in entry ? { sha: entry.sha, mode: entry.mode } : null;
+
+export const versionOf = (entry: ShadowManifestEntry | undefined): FileVersion =>
+  entry && "skipped" in entry ? { skipped: entry.skipped } : storedOf(entry);
+
+export function isSameContent(one: ShadowManifestEntry | undefined, other: ShadowManifestEntry | undefined): boolean {
+  if (!one || !other) return one === other;
+  if ("sha" in one && "sha" in other) return one.sha === other.sha && one.mode === other.mode;
+  return "skipped" in one && "skipped" in other && one.size === other.size && one.mtimeMs === other.mtimeMs;
 }

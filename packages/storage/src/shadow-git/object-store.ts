@@ -3,28 +3,23 @@
  * repository can have a say. A capture takes one process however many files have changed, and none when they are few.
  * Where no git is installed, every object is written and read by `loose-objects.ts`.
  */
-import { createHash, randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { utimes } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { join } from "node:path";
 import { promisify } from "node:util";
-import { deflate, deflateSync, inflateSync } from "node:zlib";
-import { atomicWriteFile, atomicWriteFileSync, ensureFolder, nameFromDisk, isLink } from "../files";
+import { deflate, deflateSync } from "node:zlib";
+import { atomicWriteFile, atomicWriteFileSync, ensureFolder, nameFromDisk } from "../files";
 import type { Git, HermeticOptions } from "../git";
 import { sideBySide } from "../work";
+import { commitCommands, gitModeOf, WHO, type TreeDelta } from "./commit";
 import type { ShadowPaths } from "./layout";
-import { createLooseObjects, type LooseObjects } from "./loose-objects";
-import type { Replacement, StoredVersion } from "./records";
-import { idOf, objectIdOf, putFile, readTree, replacementsIn, treesIn, type Tree } from "./trees";
+import { createLooseObjects } from "./loose-objects";
+import { isMade, makeRepository } from "./make-repository";
+import type { Replacement } from "./records";
+import { EMPTY_TREE, idOf, objectIdOf, putFile, readTree, replacementsIn, treesIn, type Tree } from "./trees";
 
 export type ObjectStore = Awaited<ReturnType<typeof openObjectStore>>;
-
-/** A root's tree, as an earlier one and what differs from that. */
-export interface TreeDelta {
-  rootId: string;
-  treeSha: string;
-  files: ReadonlyMap<string, StoredVersion | null>;
-}
 
 /** A commit that git can read whole. */
 interface Head {
@@ -36,10 +31,8 @@ interface Head {
   tree?: Tree;
 }
 
-export const EMPTY_TREE = "4b825dc642cb6eb9a060e54bf8d69288fbee4904";
 export const EMPTY_BLOB = "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391";
 const KEPT_REF = "refs/kept";
-const MARKER = "riziro-shadow-repo.json";
 /** With glibc, git otherwise gives memory back and takes it again for every file: 20,000 took 25 s instead of 0.5. */
 const KEEP_MEMORY = { MALLOC_TRIM_THRESHOLD_: String(256 * 1024 ** 2) };
 /** So much of what a restore works with stays in memory: a file for each of thousands takes longer than all else. */
@@ -57,7 +50,6 @@ const named = <Item extends { path: string }>(item: Item): Item => ({
 });
 const LONGEST_LISTING = 256 * 1024 ** 2;
 const COMPRESSION = { level: 1 };
-const WHO = "Riziro <riziro@localhost>";
 
 export const isObjectId = (value: unknown): value is string => typeof value === "string" && /^[\da-f]{40}$/.test(value);
 export const blobIdOf = (bytes: Uint8Array) => objectIdOf("blob", bytes);
@@ -109,14 +101,14 @@ export async function openObjectStore(git: Git | undefined, { repoDir, tempDir, 
     clear(tempDir);
     head = undefined;
     const commitId = headOnDisk();
-    if (isObjectId(commitId) && existsSync(join(repoDir, MARKER))) {
+    if (isObjectId(commitId) && isMade(repoDir)) {
       const tree = await treeOf(commitId);
       head = tree && headOf(commitId, tree);
     }
     if (head) return false;
     // The manifest would name objects that are not there, and a head without its commit would refuse every later one.
     for (const path of [manifestPath, headFile, join(repoDir, KEPT_REF)]) rmSync(path, { force: true });
-    await initialize(git ?? loose!, repoDir);
+    await makeRepository(git ?? loose!, repoDir);
     return true;
   }
   await check();
@@ -220,7 +212,7 @@ export async function openObjectStore(git: Git | undefined, { repoDir, tempDir, 
       const entries = [...files].map(([path, file]) => [`roots/${rootId}/${path}`, file] as const);
       // Removals first: a folder may stand where a file stood.
       for (const [path, file] of entries) if (!file) putFile(tree, path, undefined);
-      for (const [path, file] of entries) if (file) putFile(tree, path, { mode: modeOf(file), id: file.sha });
+      for (const [path, file] of entries) if (file) putFile(tree, path, { mode: gitModeOf(file), id: file.sha });
     }
     const treeSha = idOf(tree, (id, bytes) => saveUnflushed("tree", id, bytes));
     if (parent && treeSha === parent.treeSha) return { ...parent, tree };
@@ -399,54 +391,6 @@ export async function openObjectStore(git: Git | undefined, { repoDir, tempDir, 
   };
 }
 
-async function initialize(maker: Git | LooseObjects, repoDir: string): Promise<void> {
-  ensureFolder(repoDir);
-  for (const name of [MARKER, "config", "config.lock", "HEAD", "HEAD.lock"])
-    rmSync(join(repoDir, name), { force: true });
-  if ("initialize" in maker) maker.initialize();
-  else {
-    const env = { GIT_DEFAULT_HASH: "sha1", GIT_DEFAULT_REF_FORMAT: "files" };
-    const made = await maker.run(["init", "--bare", "--quiet", "--template=", repoDir], { env });
-    if (!made.ok) throw new Error(`初始化 Shadow Git 仓库失败：${made.stderr.trim()}`);
-  }
-  const settings = {
-    core: [
-      "autocrlf = false",
-      "safecrlf = false",
-      "compression = 1",
-      "fsync = objects",
-      "fsyncMethod = batch",
-      // These trees are never checked out, and must be able to hold any name that the disk has.
-      "ignorecase = false",
-      "protectNTFS = false",
-      "protectHFS = false",
-    ],
-    // The versions between a turn's tool calls are in no commit.
-    gc: ["auto = 0", "pruneExpire = never"],
-  };
-  const lines = Object.entries(settings).map(([section, values]) => `[${section}]\n\t${values.join("\n\t")}\n`);
-  writeFileSync(join(repoDir, "config"), lines.join(""), { flag: "a" });
-  for (const entry of readdirSync(join(repoDir, "objects"), { recursive: true, withFileTypes: true })) {
-    if (entry.isFile() && !isWhole(entry.parentPath, entry.name)) rmSync(join(entry.parentPath, entry.name));
-  }
-  mkdirSync(join(repoDir, "refs", "workspaces"), { recursive: true });
-  writeFileSync(join(repoDir, MARKER), JSON.stringify({ schemaVersion: 1, createdAt: Date.now() }));
-}
-
-/** A power cut can leave an object's file empty, or on Windows full of zeros, and nobody would write that content again. */
-function isWhole(folder: string, name: string): boolean {
-  const path = join(folder, name);
-  const start = basename(folder);
-  // Packs, which git itself writes safely.
-  if (start.length !== 2) return statSync(path).size > 0;
-  try {
-    const content = inflateSync(readFileSync(path));
-    return createHash("sha1").update(content).digest("hex") === start + name;
-  } catch {
-    return false;
-  }
-}
-
 const headOf = (commitId: string, tree: Tree): Head => ({
   commitId,
   treeSha: idOf(tree),
@@ -458,26 +402,4 @@ const headOf = (commitId: string, tree: Tree): Head => ({
 function holdsJust({ rootTrees }: Head, roots: readonly TreeDelta[]): boolean {
   const isHeld = ({ rootId, treeSha }: TreeDelta) => (rootTrees.get(rootId) ?? EMPTY_TREE) === treeSha;
   return roots.every(isHeld) && [...rootTrees.keys()].every((known) => roots.some(({ rootId }) => rootId === known));
-}
-
-const modeOf = (file: StoredVersion) => (isLink(file) ? "120000" : file.mode & 0o100 ? "100755" : "100644");
-const octalOf = (character: string) => `\\${(character.charCodeAt(0) & 0xff).toString(8).padStart(3, "0")}`;
-
-/** Git answers with the whole tree, the roots' trees and the commit, a line each. */
-function commitCommands(ref: string, parent: string | undefined, message: string, roots: readonly TreeDelta[]): string {
-  const committer = `committer ${WHO} ${Math.floor(Date.now() / 1000)} +0000`;
-  const lines = [`commit ${ref}`, "mark :1", committer, `data ${Buffer.byteLength(message)}`, message];
-  if (parent) lines.push(`from ${parent}`);
-  lines.push("deleteall");
-  for (const { rootId, treeSha, files } of roots) {
-    const quoted = (path: string) => `"roots/${rootId}/${path.replace(/["\\\n\udc80-\udcff]/gu, octalOf)}"`;
-    if (treeSha !== EMPTY_TREE) lines.push(`M 040000 ${treeSha} roots/${rootId}`);
-    // Removals first: a folder may stand where a file stood.
-    for (const [path, file] of files) if (!file) lines.push(`D ${quoted(path)}`);
-    for (const [path, file] of files) {
-      if (file) lines.push(`M ${modeOf(file)} ${file.sha} ${quoted(path)}`);
-    }
-  }
-  lines.push('ls ""', ...roots.map(({ rootId }) => `ls "roots/${rootId}"`), "", "get-mark :1", "");
-  return lines.join("\n");
 }

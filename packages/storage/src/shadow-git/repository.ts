@@ -25,7 +25,8 @@ import type {
 } from "./records";
 import { createRestorer } from "./restore";
 import { restoreFolders } from "./restore-folders";
-import { readContent, watchRoot, type RootWatch } from "./root-watch";
+import { readContent } from "./read-content";
+import { watchRoot, type RootWatch } from "./root-watch";
 import { createScout, type Scout } from "./scout";
 import { changesOf } from "./session-changes";
 import { writersSince, type CommittedFile } from "./writers";

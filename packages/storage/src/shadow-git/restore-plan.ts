@@ -10,7 +10,7 @@ import { allStepsOf, keep, skip, type ChangedFiles, type Obstacle, type PlannedF
 import { NOT_REACHED, ONLY_LISTED } from "./records";
 import type { ExplainedOutcome as Outcome, FileStep, ShadowRestoreEntry, StoredVersion } from "./records";
 import type { TurnAttribution, TurnFileChange } from "./records";
-import { readContent } from "./root-watch";
+import { readContent } from "./read-content";
 import { holdsAllOf, mergeTexts, withInsertions } from "./shared-text";
 import { createBreather, isAbsence, isIgnoredName, rootStatusOf, type ShadowWalkLimits } from "./walk";
 

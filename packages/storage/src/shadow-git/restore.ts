@@ -32,7 +32,7 @@ import {
   type Scratch,
 } from "./restore-plan";
 import { restoreFolders } from "./restore-folders";
-import { readContent } from "./root-watch";
+import { readContent } from "./read-content";
 import { createBreather, DEFAULT_LIMITS, isAbsence, type ShadowWalkLimits } from "./walk";
 
 interface RestorerOptions {

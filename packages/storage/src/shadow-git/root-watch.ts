@@ -1,17 +1,20 @@
 /** What is known of the files of one root. Each look stores what is new, and tells what differs from the last one. */
-import { closeSync, constants, fstatSync, lstatSync, openSync, readFileSync, type Stats } from "node:fs";
+import { lstatSync, type Stats } from "node:fs";
 import { join, posix } from "node:path";
 import { isOnlyListed } from "@riziro/desktop/files";
 import { errorCode, onDisk, isLink, modeOf, readLink } from "../files";
 import type { Git } from "../git";
 import { watchCheckouts } from "./checkouts";
+import type { TreeDelta } from "./commit";
 import { pathInside } from "./layout";
-import type { ManifestRoot, ShadowManifestEntry } from "./manifest";
-import { blobIdOf, EMPTY_BLOB, EMPTY_TREE, type ObjectStore, type TreeDelta } from "./object-store";
+import { isSameContent, storedOf, versionOf, type ManifestRoot, type ShadowManifestEntry } from "./manifest";
+import { blobIdOf, EMPTY_BLOB, type ObjectStore } from "./object-store";
 import { isOpenBy, isOpenMark } from "./open-marks";
+import { readContent } from "./read-content";
 import { MOVED_IN, NOT_REACHED, ONLY_LISTED } from "./records";
 import type { CapturedRoot, FileVersion, FolderChange, SeenChange, ShadowCaptureRoot, StoredVersion } from "./records";
 import type { Scout } from "./scout";
+import { EMPTY_TREE } from "./trees";
 import { createBreather, isAbsence, isIgnoredName, isRepositoryName, skipReasonOf, walkShadowRoot } from "./walk";
 import type { ShadowWalk, ShadowWalkLimits } from "./walk";
 
@@ -409,37 +412,4 @@ function largestThatFits(sizes: number[], { maxFileBytes, maxTotalBytes }: Shado
   let room = maxTotalBytes;
   const tooMuch = sizes.sort((one, other) => one - other).findIndex((size) => (room -= size) < 0);
   return sizes[tooMuch]! - 1;
-}
-
-/** Content and identity come from one open file, which is neither a link nor a pipe. Undefined when it is gone. */
-export function readContent(path: string, found: Stats, limits: ShadowWalkLimits) {
-  const skipped = skipReasonOf(found, limits);
-  if (skipped) return { stats: found, skipped };
-  let file: number | undefined;
-  try {
-    file = openSync(onDisk(path), constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
-    const readAt = Date.now();
-    const stats = fstatSync(file);
-    const skipped = skipReasonOf(stats, limits);
-    if (skipped) return { stats, skipped };
-    const bytes = readFileSync(file);
-    // Written anew while it was read: what we have is neither the old content nor the new.
-    return bytes.length < stats.size ? { stats, skipped: "unreadable: EAGAIN" } : { stats, readAt, bytes };
-  } catch (error) {
-    return isAbsence(error) ? undefined : { stats: found, skipped: `unreadable: ${errorCode(error)}` };
-  } finally {
-    if (file !== undefined) closeSync(file);
-  }
-}
-
-const storedOf = (entry: ShadowManifestEntry | undefined): StoredVersion | null =>
-  entry && "sha" in entry ? { sha: entry.sha, mode: entry.mode } : null;
-
-const versionOf = (entry: ShadowManifestEntry | undefined): FileVersion =>
-  entry && "skipped" in entry ? { skipped: entry.skipped } : storedOf(entry);
-
-function isSameContent(one: ShadowManifestEntry | undefined, other: ShadowManifestEntry | undefined): boolean {
-  if (!one || !other) return one === other;
-  if ("sha" in one && "sha" in other) return one.sha === other.sha && one.mode === other.mode;
-  return "skipped" in one && "skipped" in other && one.size === other.size && one.mtimeMs === other.mtimeMs;
 }

@@ -3,6 +3,8 @@ import { createHash } from "node:crypto";
 import { onDisk } from "../files";
 import type { Replacement } from "./records";
 
+export const EMPTY_TREE = "4b825dc642cb6eb9a060e54bf8d69288fbee4904";
+
 /** In names each byte is a character, because git sorts them by their bytes. */
 export interface Tree {
   /** Unknown since something in it has changed. */

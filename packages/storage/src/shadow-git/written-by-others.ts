@@ -1,6 +1,7 @@
 /** What others than the agent have written, as far as its turns could copy or move it. */
 import { isAbsolute } from "node:path";
-import { EMPTY_TREE, type ObjectStore } from "./object-store";
+import type { ObjectStore } from "./object-store";
+import { EMPTY_TREE } from "./trees";
 import { allStepsOf, type ChangedFiles } from "./planned-file";
 import type { Replacement, StoredVersion, TurnAttribution } from "./records";
 
