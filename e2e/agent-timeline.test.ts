@@ -6,6 +6,7 @@ import { askAgent, bash, reply, turnHasEnded } from "./frame/agent";
 import { failingProgram, mending, storedCall, storedPrompt, storedReply, storeLog } from "./frame/agent-stories";
 import { composerOf, lastAsked, messagesOf, send } from "./frame/chat";
 import { test } from "./frame/test";
+import { placeWindow } from "./frame/window";
 
 /** The turn as it shows at first, and with its process and its last command opened. */
 async function looksOf(page: Page): Promise<string[]> {
@@ -119,6 +120,28 @@ test("an answer stays where it is read when its turn ends and the steps above it
   await turnHasEnded(page);
   await page.getByRole("button", { name: "执行过程：2 次工具调用", expanded: false }).waitFor();
   expect(await placeOfAnswer()).toBe(before);
+});
+
+test("a short conversation keeps its place when an answer comes together with the end of its turn", async ({
+  startAgent,
+}) => {
+  const { page, provider } = await startAgent();
+  await placeWindow(page, { height: 1_000 });
+  provider.play(reply({ say: "好。" }));
+  await askAgent(page, "第一个问题");
+  const placeOfFirst = async () => (await messagesOf(page).first().boundingBox())!.y;
+  const before = await placeOfFirst();
+  provider.play(reply(bash("touch ran")), reply({ waitMs: 500 }, { say: "完成。" }));
+  await send(page, "第二个问题");
+  await messagesOf(page, "assistant").last().getByText("touch ran").waitFor();
+  await page.evaluate(() => {
+    const end = performance.now() + 3_000;
+    while (performance.now() < end); // A busy machine: all that has come meanwhile is drawn at once.
+  });
+  await messagesOf(page, "assistant").getByText("完成。").waitFor();
+  await turnHasEnded(page);
+  // New messages come in with a small movement.
+  expect(await placeOfFirst()).toBeLessThan(before + 50);
 });
 
 test("every one of 10,000 messages can be reached, few are drawn, and blocks can be copied", async ({

@@ -191,7 +191,8 @@ function useAnswerStays(list: RefObject<HTMLElement | null>, isLive: boolean): v
   const shown = useRef<{ text: Element; top: number }>(undefined);
   useLayoutEffect(() => {
     const before = shown.current;
-    if (before && !isLive) moveDown(before.top - before.text.getBoundingClientRect().top);
+    // Where the answer comes together with the end, nobody has read it yet, and the step that stood last has gone.
+    if (before?.text.isConnected && !isLive) moveDown(before.top - before.text.getBoundingClientRect().top);
     const text = isLive && list.current?.lastElementChild;
     shown.current = text ? { text, top: text.getBoundingClientRect().top } : undefined;
   });
