@@ -12,6 +12,13 @@ test("a preset is made, put in the place of one in use, and changed by an agent 
 
   await page.getByRole("button", { name: /^Agent 技能/ }).click();
   await page.getByRole("tab", { name: /^预设/ }).click();
+  // What a preset that comes along leaves out can be seen.
+  await page.getByRole("button", { name: "代码", exact: true }).click();
+  await page.getByRole("tab", { name: "工具", exact: true }).click();
+  await page.getByRole("button", { name: "单工具裁剪（已禁 2 / 3）" }).click();
+  await page.getByRole("button", { name: "制作皮肤" }).waitFor();
+  await page.keyboard.press("Escape");
+
   await page.getByRole("button", { name: "新建预设" }).click();
   await page.getByLabel("名称").fill("只读审查");
   const chooseBase = async (name: RegExp) => {

@@ -118,6 +118,9 @@ export function PresetEditor(props: PresetEditorProps) {
         <Tabs<Tab> label="预设" tabs={tabs} value={tab} onChange={setTab}>
           {/* Of one height, so that the tabs stay where they are. */}
           <ScrollRegion className="-mx-1 h-113 px-1">
+            {tab === "tools" && (
+              <ToolTrimming values={values} inherited={inherited} isFixed={isFixed} onChange={change} />
+            )}
             <fieldset disabled={isFixed} className="flex min-w-0 flex-col gap-4">
               {tab === "text" && (
                 <TextPart
@@ -130,7 +133,6 @@ export function PresetEditor(props: PresetEditorProps) {
                 />
               )}
               {tab === "work" && <WorkingChoices values={values} inherited={inherited} onChange={change} />}
-              {tab === "tools" && <ToolTrimming values={values} inherited={inherited} onChange={change} />}
               {tab === "more" && (
                 <CapabilityPart
                   values={values}
@@ -147,7 +149,7 @@ export function PresetEditor(props: PresetEditorProps) {
       <Confirmation
         isOpen={isAsked}
         title="放弃修改？"
-        description="这个预设有没有保存的修改，关闭后会丢失。"
+        description="这个预设还有修改没保存，关闭后会丢失。"
         confirmLabel="放弃修改"
         tone="danger"
         onConfirm={() => {

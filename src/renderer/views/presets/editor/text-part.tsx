@@ -88,6 +88,7 @@ export function TextPart({ values, inherited, onChange: change, bases, hadBase, 
             />
           ))}
         </div>
+        <p className="text-caption text-muted-foreground">选中的，Agent 不再读到它的用法。</p>
       </div>
     </>
   );

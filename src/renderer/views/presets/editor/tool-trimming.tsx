@@ -20,12 +20,14 @@ interface TrimRowProps {
   values: Trimmed;
   /** What the preset's bases have switched off stays off. */
   inherited: Partial<AgentPreset>;
+  /** It can only be looked at, the tools of each group too. */
+  isFixed: boolean;
   onChange(change: Partial<Trimmed>): void;
 }
 
 /** What an agent can use under the preset. */
 export function ToolTrimming(props: TrimRowProps) {
-  const { values, inherited, onChange } = props;
+  const { values, inherited, isFixed, onChange } = props;
   return (
     <div className="flex flex-col gap-2">
       <p className="text-caption text-muted-foreground">
@@ -39,6 +41,7 @@ export function ToolTrimming(props: TrimRowProps) {
               hint={hint}
               isOff={values.disabledTools.includes(name)}
               offBy={inherited.disabledTools?.includes(name) ? inherited.name : undefined}
+              isFixed={isFixed}
               onToggle={() => onChange({ disabledTools: toggled(values.disabledTools, name) })}
             />
           </li>
@@ -51,7 +54,7 @@ export function ToolTrimming(props: TrimRowProps) {
   );
 }
 
-function ToolGroupTrimRow({ group, values, inherited, onChange }: TrimRowProps & { group: ToolGroup }) {
+function ToolGroupTrimRow({ group, values, inherited, isFixed, onChange }: TrimRowProps & { group: ToolGroup }) {
   const { id, label, hint, tools } = group;
   const { disabledToolGroups, disabledTools } = values;
   const isOffBelow = inherited.disabledToolGroups?.includes(id) === true;
@@ -65,6 +68,7 @@ function ToolGroupTrimRow({ group, values, inherited, onChange }: TrimRowProps &
         hint={hint}
         isOff={isOff}
         offBy={isOffBelow ? inherited.name : undefined}
+        isFixed={isFixed}
         onToggle={() => onChange({ disabledToolGroups: toggled(disabledToolGroups, id) })}
       />
       {!isOff && (
@@ -81,7 +85,7 @@ function ToolGroupTrimRow({ group, values, inherited, onChange }: TrimRowProps &
                       : `${tool.label}：${tool.hint}；风险：${riskWords[tool.risk]}`
                   }
                   isMarked={!disabledTools.includes(tool.name) && !offBelow.includes(tool.name)}
-                  isFixed={offBelow.includes(tool.name)}
+                  isFixed={isFixed || offBelow.includes(tool.name)}
                   onClick={() => onChange({ disabledTools: toggled(disabledTools, tool.name) })}
                 />
               ))}
@@ -99,10 +103,11 @@ interface TrimHeadingProps {
   isOff: boolean;
   /** The preset below that has switched it off for good. */
   offBy: string | undefined;
+  isFixed: boolean;
   onToggle(): void;
 }
 
-function TrimHeading({ label, hint, isOff: isOffHere, offBy, onToggle }: TrimHeadingProps) {
+function TrimHeading({ label, hint, isOff: isOffHere, offBy, isFixed, onToggle }: TrimHeadingProps) {
   const isOff = isOffHere || offBy !== undefined;
   return (
     <div className="flex items-center gap-3 px-3 py-2">
@@ -112,7 +117,7 @@ function TrimHeading({ label, hint, isOff: isOffHere, offBy, onToggle }: TrimHea
           {offBy === undefined ? hint : `已由“${offBy}”停用`}
         </p>
       </div>
-      <Switch aria-label={label} checked={!isOff} disabled={offBy !== undefined} onChange={onToggle} />
+      <Switch aria-label={label} checked={!isOff} disabled={isFixed || offBy !== undefined} onChange={onToggle} />
     </div>
   );
 }
