@@ -33,6 +33,11 @@ test("what an agent remembers can be read, found and corrected, and the profile 
   await page.getByRole("button", { name: /^编辑显示名称/ }).click();
   await page.keyboard.type("李明");
   await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "更换头像" }).click();
+  const photo = { name: "合影.jpg", mimeType: "image/jpeg", buffer: Buffer.from("从手机传来时断了") };
+  await page.getByLabel("上传头像图片").setInputFiles(photo);
+  await page.getByText("无法读取头像图片，请重新选择").waitFor();
+  await page.keyboard.press("Escape");
   await until("all is stored", () => Object.values(fields).every((value) => stored("user-profile.md").includes(value)));
   expect(stored("user-profile.md")).toContain("- 正在学日语");
   await expect.poll(() => stored("devices.md")).toContain("|computer 书房的电脑");

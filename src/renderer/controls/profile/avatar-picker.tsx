@@ -1,5 +1,6 @@
 import { ImageUp, Pencil } from "lucide-react";
 import { useRef, useState } from "react";
+import { base64Of } from "../../lib/base64";
 import { toast } from "../../lib/toast";
 import { Button } from "../../ui/button";
 import { Popover } from "../../ui/popover";
@@ -46,14 +47,17 @@ export function AvatarPicker({ avatar, isSaving, onSave }: AvatarPickerProps) {
     if (found) save(found);
     else setTyped(text);
   }
-  function readPicture(file: File | undefined): void {
+  async function readPicture(file: File | undefined): Promise<void> {
     if (!file) return;
     if (!pictureTypes.includes(file.type)) return void toast.error("请选择 PNG、JPEG、GIF 或 WebP 图片");
     if (file.size > MOST_BYTES) return void toast.error("头像图片不能超过 5MB");
-    const reader = new FileReader();
-    reader.onload = () => save(reader.result as string);
-    reader.onerror = () => toast.error("无法读取头像图片，请重新选择");
-    reader.readAsDataURL(file);
+    try {
+      // Some are damaged, or of another kind than their name says.
+      (await createImageBitmap(file)).close();
+      save(`data:${file.type};base64,${await base64Of(file)}`);
+    } catch {
+      toast.error("无法读取头像图片，请重新选择");
+    }
   }
   return (
     <Popover
@@ -106,7 +110,7 @@ export function AvatarPicker({ avatar, isSaving, onSave }: AvatarPickerProps) {
             const [file] = target.files ?? [];
             // The same file can be chosen again.
             target.value = "";
-            readPicture(file);
+            void readPicture(file);
           }}
         />
       </div>
