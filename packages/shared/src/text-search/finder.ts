@@ -1,4 +1,5 @@
 import { comparableText, type ComparableText, type TextPlace } from "./comparable-text";
+import { expressionOfWords, WORD_SIGN } from "./word-edges";
 
 export interface FindOptions {
   caseSensitive: boolean;
@@ -7,9 +8,6 @@ export interface FindOptions {
 }
 
 export type TextFinder = (text: string) => TextPlace[];
-
-/** A letter or number of a script that writes its words apart: only there does a word end. */
-export const WORD_SIGN = /^[\p{L}\p{M}\p{N}_]$(?<![\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}])/u;
 
 /**
  * What finds the query in a text, place by place. Undefined for a query without words, and for an expression that is
@@ -40,7 +38,7 @@ function expressionFinder(source: string, caseSensitive: boolean, wholeWord: boo
   if (!source) return undefined;
   let pattern: RegExp;
   try {
-    pattern = new RegExp(wholeWord ? `\\b(?:${source})\\b` : source, caseSensitive ? "g" : "gi");
+    pattern = new RegExp(wholeWord ? expressionOfWords(source) : source, caseSensitive ? "g" : "gi");
   } catch {
     return undefined;
   }

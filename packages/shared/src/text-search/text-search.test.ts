@@ -27,6 +27,8 @@ test.each<[query: string, text: string, places: string[], options?: Partial<Find
   ["aa", "aaaa", ["aa", "aa"]],
   ["第.+?条", "第一条，第 二 条", ["第一条", "第 二 条"], { regex: true }],
   ["x*", "axxb", ["xx"], { regex: true }],
+  ["第\\d+条", "（第12条）见第3条，第4条款", ["第12条", "第3条", "第4条"], { regex: true, wholeWord: true }],
+  ["cats?", "cat cats concat 小cat咪", ["cat", "cats", "cat"], { regex: true, wholeWord: true }],
 ])("%j in %j", (query, text, places, options) => expect(found(query, text, options)).toEqual(places));
 
 test("nothing to look for", () => {

@@ -1,6 +1,7 @@
 import { comparableText, isAiry, lowerCase, plainSign } from "./comparable-text";
-import { WORD_SIGN, type FindOptions } from "./finder";
+import type { FindOptions } from "./finder";
 import { plainParts } from "./look-alikes";
+import { anyWordSign, escapedUnit, expressionOfWords, WORD_SIGN } from "./word-edges";
 
 /** Here stand the signs that are read like others: wide and small ones, with accents, in circles, parts of letters. */
 const RANGES = [
@@ -89,7 +90,7 @@ export function writtenPattern(comparable: string, { between, keepsCase, anyOf =
 /** For who finds nothing but expressions: one that finds what `createFinder` does. */
 export function expressionFor(query: string, options: Partial<FindOptions> = {}): string {
   const { caseSensitive = false, wholeWord = false, regex = false } = options;
-  if (regex) return wholeWord ? `\\b(?:${query})\\b` : query;
+  if (regex) return wholeWord ? expressionOfWords(query) : query;
   const between = (before: string, after: string) =>
     isAiry(before) || isAiry(after) ? `(?:\\s|${UNSEEN})*` : `${UNSEEN}*`;
   const { text } = comparableText(query, caseSensitive);
@@ -99,28 +100,16 @@ export function expressionFor(query: string, options: Partial<FindOptions> = {})
 }
 
 function asWholeWord(expression: string, sought: string): string {
-  const signs = (wordSigns ??= readWordSigns());
+  const signs = anyWordSign();
   const before = WORD_SIGN.test(sought[0] ?? "") ? `(?<!${signs}${UNSEEN}*)` : "";
   const after = WORD_SIGN.test(sought.at(-1) ?? "") ? `(?!${UNSEEN}*${signs})` : "";
   return `${before}(?:${expression})${after}`;
 }
 
-/** The signs of words, for expressions that know no properties of Unicode. */
-let wordSigns: string | undefined;
-
-function readWordSigns(): string {
-  const signs = Array.from({ length: 0x1_0000 }, (_, code) => String.fromCharCode(code));
-  const isOne = (sign: string | undefined) => sign !== undefined && WORD_SIGN.test(sign);
-  const firsts = signs.filter((sign, code) => isOne(sign) && !isOne(signs[code - 1]));
-  const lasts = signs.filter((sign, code) => isOne(sign) && !isOne(signs[code + 1]));
-  return `[${firsts.map((first, index) => `${escaped(first)}-${escaped(lasts[index]!)}`).join("")}]`;
-}
-
 /** Accents that stand apart, and what says how a line may break. */
 const UNSEEN = "[\\u0300-\\u036f\\u00ad\\u200b-\\u200f\\u2060-\\u2064\\ufeff\\ufe00-\\ufe0f]";
 
-const escaped = (text: string) =>
-  text.replace(/[^]/g, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`);
+const escaped = (text: string) => text.replace(/[^]/g, escapedUnit);
 
 /** Those with the same first half share it: so hundreds cost little more than one. */
 function anySign(signs: readonly string[]): string {
