@@ -1,5 +1,6 @@
 import { writeFileSync } from "node:fs";
 import path from "node:path";
+import { utils, write } from "@e965/xlsx";
 import { strToU8, zipSync } from "fflate";
 import { expect } from "vitest";
 import { pptxWith } from "../tools/sample-files/pptx";
@@ -142,4 +143,27 @@ test("a search asks the words and not how they are written, and all that is copi
   await page.keyboard.press("ControlOrMeta+C");
   const written = Array.from({ length: 120 }, (_, index) => `${index}. 总价（含税）由甲方支付。`).join("\n");
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(written);
+});
+
+test("a sheet stays at the rows that are read when it is made smaller", async ({ startAgent }) => {
+  const { page, provider, cwd } = await startAgent();
+  const book = utils.book_new();
+  utils.book_append_sheet(book, utils.aoa_to_sheet(Array.from({ length: 400 }, (_, index) => [`第 ${index + 1} 行`])));
+  writeFileSync(path.join(cwd, "台账.xlsx"), write(book, { type: "buffer", bookType: "xlsx" }) as Buffer);
+  provider.play(reply({ say: "见 `台账.xlsx`。" }));
+  await askAgent(page, "看看");
+  await messagesOf(page, "assistant").last().getByText("台账.xlsx").click();
+  await page.getByLabel("单元格，用方向键移动").click();
+  await page.keyboard.press("ControlOrMeta+F");
+  await page.keyboard.type("第300行");
+  await page.getByText("1/1", { exact: true }).waitFor();
+  const found = page.locator("[data-found=active]");
+  await found.waitFor();
+  const scale = page.getByText(/^\d+%$/);
+  for (let press = 0; press < 4; press++) {
+    const before = await scale.innerText();
+    await page.getByRole("button", { name: "缩小" }).click();
+    await expect.poll(() => scale.innerText()).not.toBe(before);
+  }
+  await found.waitFor();
 });

@@ -74,6 +74,15 @@ export const openXlsx: OpenViewer = async (container, given, { onScaleChange, on
   drawMarks = text.drawMarks;
   copyCells(container, workbook, viewer, onError);
 
+  /** The library keeps the distance from the top, where other rows are then. */
+  function scaleInPlace(change: () => void): void {
+    const before = viewer.getScale();
+    const { x, y } = viewer.getViewportOffset();
+    change();
+    const ratio = viewer.getScale() / before;
+    if (ratio !== 1) viewer.setViewportOffset({ x: x * ratio, y: y * ratio }).catch(onError);
+  }
+
   async function showCell(reference: string): Promise<void> {
     const [, sheet, cell = ""] = /^(?:(.+)!)?([^!]+)$/.exec(reference) ?? [];
     const name = sheet?.replace(/^'(.*)'$/, "$1").replaceAll("''", "'");
@@ -90,13 +99,14 @@ export const openXlsx: OpenViewer = async (container, given, { onScaleChange, on
     goToSheet: (index) => viewer.goToSheet(visible[index]!),
     getPart: () => Math.max(0, visible.indexOf(viewer.sheetIndex)),
     getScale: () => viewer.getScale(),
-    setScale: (scale) => viewer.setScale(scale),
-    zoom: (direction) => (direction === "in" ? viewer.zoomIn() : viewer.zoomOut()),
-    fitWidth() {
-      viewer.fitWidth();
-      viewer.setScale(Math.min(1, Math.max(leastFit, viewer.getScale())));
-    },
-    fitPage: () => viewer.fitPage(),
+    setScale: (scale) => scaleInPlace(() => viewer.setScale(scale)),
+    zoom: (direction) => scaleInPlace(() => (direction === "in" ? viewer.zoomIn() : viewer.zoomOut())),
+    fitWidth: () =>
+      scaleInPlace(() => {
+        viewer.fitWidth();
+        viewer.setScale(Math.min(1, Math.max(leastFit, viewer.getScale())));
+      }),
+    fitPage: () => scaleInPlace(() => viewer.fitPage()),
     getPlace() {
       const { x: left, y: top } = viewer.getViewportOffset();
       return { sheet: names[viewer.sheetIndex], left, top };
