@@ -32,7 +32,9 @@ test("a preset is made, put in the place of one in use, and changed by an agent 
   await chooseBase(/^独立预设/);
   expect(await page.getByRole("switch", { name: "浏览器" }).isChecked()).toBe(true);
   await page.getByRole("switch", { name: "执行命令" }).click();
-  await page.getByRole("button", { name: "创建预设" }).click();
+  // Who leaves too early is asked, and can still save.
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "保存并继续" }).click();
 
   await page.getByRole("switch", { name: "在当前工作区启用标准" }).click();
   await page.getByRole("combobox", { name: "替代预设" }).click();

@@ -36,7 +36,7 @@ function Events() {
       <StatusNotice isLoading message="加载中..." />
     );
   }
-  if (value.length === 0) return <p className="py-6 text-center text-muted-foreground">Agent 还没有变更过预设</p>;
+  if (value.length === 0) return <p className="py-6 text-center text-muted-foreground">Agent 还没有切换或修改过预设</p>;
   const workspaceNameOf = ({ workspaceSlug }: PresetAuditEvent) =>
     workspaces.find(({ slug }) => slug === workspaceSlug)?.name ?? "已删除的工作区";
   return (

@@ -1,10 +1,11 @@
 import type { AgentPreset } from "@riziro/shared/presets";
+import { useSetAtom } from "jotai";
 import { useState } from "react";
 import { UnsavedEditsGuard } from "../../../controls/unsaved-edits-guard";
 import { toast } from "../../../lib/toast";
 import { useAction } from "../../../lib/use-action";
+import { leaveEditsAtom } from "../../../state";
 import { Button } from "../../../ui/button";
-import { Confirmation } from "../../../ui/confirmation";
 import { Dialog } from "../../../ui/dialog";
 import { ScrollRegion } from "../../../ui/scroll-region";
 import { Tabs } from "../../../ui/tabs";
@@ -47,11 +48,11 @@ type Tab = (typeof tabs)[number]["value"];
 /** Give it a new key for each opening: it begins with what the preset was then. */
 export function PresetEditor(props: PresetEditorProps) {
   const { isOpen, preset, workspaceSlug, presets, isGlobal, onClose, onSaved } = props;
+  const leaveEdits = useSetAtom(leaveEditsAtom);
   const [before] = useState(() => toPresetFormValues(preset ?? {}));
   const [values, setValues] = useState(before);
   const [tab, setTab] = useState<Tab>("text");
   const [hasNoName, setHasNoName] = useState(false);
-  const [isAsked, setIsAsked] = useState(false);
   const bases = buildPresetBaseOptions(presets, workspaceSlug, isGlobal, preset);
   const change = (changed: Partial<PresetFormValues>) => setValues((now) => ({ ...now, ...changed }));
   const inherited = inheritedFrom(values.baseKey, presets, workspaceSlug);
@@ -73,7 +74,7 @@ export function PresetEditor(props: PresetEditorProps) {
   const save = useAction("保存预设失败", async () => {
     if (await write()) onClose();
   });
-  const leave = () => (isDirty ? setIsAsked(true) : onClose());
+  const leave = () => leaveEdits(onClose, "这个预设有未保存的修改，确定离开吗？");
 
   return (
     <>
@@ -146,18 +147,6 @@ export function PresetEditor(props: PresetEditorProps) {
         </Tabs>
       </Dialog>
       <UnsavedEditsGuard isDirty={isOpen && isDirty} save={write} discard={onClose} />
-      <Confirmation
-        isOpen={isAsked}
-        title="放弃修改？"
-        description="这个预设还有修改没保存，关闭后会丢失。"
-        confirmLabel="放弃修改"
-        tone="danger"
-        onConfirm={() => {
-          setIsAsked(false);
-          onClose();
-        }}
-        onCancel={() => setIsAsked(false)}
-      />
     </>
   );
 }
