@@ -68,8 +68,8 @@ test("the file panel follows the project, and takes a change back after asking",
   // Files and what is read of them leave the conversation enough room to work in.
   expect((await editorOf(page).boundingBox())!.width).toBeGreaterThan(550);
   const edge = page.getByRole("separator", { name: "文件面板宽度" });
+  await edge.hover({ position: { x: 4, y: 300 } });
   const { x, y } = (await edge.boundingBox())!;
-  await page.mouse.move(x + 4, y + 300);
   await page.mouse.down();
   await page.mouse.move(x + 4 - 60, y + 300, { steps: 3 });
   await page.mouse.up();

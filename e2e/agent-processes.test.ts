@@ -56,16 +56,16 @@ test("the person follows background work, stops a service, and none outlives a h
   await messagesOf(page, "assistant").getByText("构建完成了。").waitFor();
   await turnHasEnded(page);
   await page.getByText("后台任务已完成：构建").waitFor();
-  expect(await waiting.count()).toBe(0);
+  await waiting.waitFor({ state: "detached" });
 
   const preview = chipOf("运行中服务", "预览");
   await preview.getByText(/端口 \d+/).waitFor();
   await preview.getByRole("button", { name: /停止服务/ }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "停止服务" }).click();
-  await preview.waitFor({ state: "detached" });
   await page.getByText("服务已停止").waitFor();
+  await preview.waitFor({ state: "detached" });
   await expect.poll(() => editorOf(page).evaluate((field) => field === document.activeElement)).toBe(true);
-  expect(["preview-service", "other-service"].map(isRunning)).toEqual([false, true]);
+  await expect.poll(() => ["preview-service", "other-service"].map(isRunning)).toEqual([false, true]);
 
   await killHost();
   await expect.poll(() => isRunning("other-service")).toBe(false);

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
+import { mkdtempSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { expect, onTestFinished } from "vitest";
 import { startLoopbackServer } from "../tools/testing/loopback-server";
@@ -35,6 +35,7 @@ test("a person saves what a page gives", async ({ startAgent }) => {
   const folder = mkdtempSync(path.join(path.dirname(riziro.root), "saved-"));
 
   await page.getByRole("button", { name: "浏览器", exact: true }).click();
+  const addressField = page.getByLabel("网址", { exact: true });
   const view = page.getByRole("region", { name: "href=" }).locator("canvas");
   const state = () => page.evaluate((id) => window.desktopAPI.getAgentBrowserState(id), sessionId);
   for (const [address, name, button] of [
@@ -42,17 +43,18 @@ test("a person saves what a page gives", async ({ startAgent }) => {
     ["/blank", "two.txt", "left"],
     ["/page", "three.txt", "middle"],
   ] as const) {
-    await page.getByLabel("网址", { exact: true }).fill(`${host}${address}`);
+    await addressField.fill(`${host}${address}`);
     await page.keyboard.press("Enter");
     await expect.poll(state).toMatchObject({ title: expect.stringContaining("href") as string, loading: false });
     picker.answerNext(path.join(folder, name));
     await view.click({ button, position: { x: 60, y: 60 } });
-    await expect.poll(() => readdirSync(folder)).toContain(name);
-    expect(readFileSync(path.join(folder, name), "utf8")).toBe("login: login=yes");
+    await expect.poll(() => readFileSync(path.join(folder, name), "utf8")).toBe("login: login=yes");
     await page
       .getByRole("status")
       .filter({ hasText: `已保存到：${path.join(folder, name)}` })
       .waitFor();
+    // The tab that a link has opened for it goes again.
+    await expect.poll(() => addressField.count()).toBe(1);
   }
   await expect.poll(async () => (await state())?.tabs).toHaveLength(1);
 });

@@ -54,7 +54,7 @@ test("web search is set up and used, and so is a tool of one's own", async ({ st
   expect(await keyField.inputValue()).toBe(KEY);
   await tryConnection();
   await page.getByText("连接成功，Tavily 搜索 API 可用").waitFor();
-  expect(await keyField.inputValue()).toBe("");
+  await expect.poll(() => keyField.inputValue()).toBe("");
   await page.getByRole("button", { name: "关闭设置" }).click();
 
   await ask(page, "还没开，请搜索");
@@ -205,6 +205,7 @@ test("prompts are written, chosen and deleted, and what is chosen reaches the pr
   await expect.poll(() => rowOf("Riziro 助手").locator(":focus").count()).toBe(1);
   await page.keyboard.press("Escape");
   await sidebar.waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "提示词: Riziro 助手" }).and(page.locator(":focus")).waitFor();
   await page.keyboard.press("Enter");
   await page.getByRole("menuitem", { name: "编辑提示词" }).press("Enter");
   expect(await content.isEditable()).toBe(false);

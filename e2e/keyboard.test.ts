@@ -27,7 +27,7 @@ test("Ctrl and Tab go back and forth between the conversations used last", async
   await expect.poll(() => choice.getByRole("option", { selected: true }).innerText()).toMatch(/^甲\s+Chat/);
   await page.keyboard.press("Escape");
   await page.keyboard.up("Control");
-  expect(await choice.count()).toBe(0);
+  await choice.waitFor({ state: "detached" });
   expect(await selected(page)).toBe("丙");
 });
 
@@ -155,5 +155,5 @@ test("whoever does something else for a moment goes on where they were", async (
   await page.getByRole("tab", { name: "新对话" }).waitFor();
   await page.getByRole("button", { name: "定时任务，" }).press("Enter");
   await page.getByRole("button", { name: "新建定时任务" }).first().press("Enter");
-  expect(await page.getByLabel("任务名称").inputValue()).toBe("周报");
+  await expect.poll(() => page.getByLabel("任务名称").inputValue()).toBe("周报");
 });

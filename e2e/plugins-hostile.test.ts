@@ -8,11 +8,9 @@ import { browserWithMicrophone } from "./frame/microphone";
 import { createPicker } from "./frame/picker";
 import { installPlugin } from "./frame/plugins";
 import { test } from "./frame/test";
-import { until } from "./frame/until";
 
 /** Each throws, rejects or never ends; whatever answers has got somewhere. */
 const attacks: Record<string, string> = {
-  ownFile: `fetch("page.js")`,
   parent: `parent.document.title`,
   top: `top.desktopAPI.listPlugins()`,
   topAddress: `top.location.href`,
@@ -67,7 +65,9 @@ test("a hostile plugin gets nowhere, and stops nobody", async ({ startRiziro }) 
     "attack.html": `<!doctype html><body><output></output><script type="module">
       const TARGET = ${JSON.stringify(target)};
       const reject = () => { throw new Error("nothing"); };
-      const got = [];
+      // Its own files it can read, however long that takes.
+      await fetch("page.js");
+      const got = ["ownFile"];
       await Promise.all([${Object.entries(attacks)
         .map(
           ([name, attack]) =>
@@ -92,7 +92,7 @@ test("a hostile plugin gets nowhere, and stops nobody", async ({ startRiziro }) 
   await page.getByText("这个插件页面不停地发送消息，已被停止").waitFor();
   await page.getByRole("button", { name: "hang" }).click();
   const kept = path.join(riziro.root, "plugin-data/com.example.hostile.json");
-  await until("the page hangs", () => readFileSync(kept, "utf8").includes(`"hangs"`));
+  await expect.poll(() => readFileSync(kept, "utf8")).toContain(`"hangs"`);
   // The window goes on, and the page that hangs can be closed.
   await page.getByRole("button", { name: "关闭 hang", includeHidden: true }).click();
   await page.getByRole("tab", { name: "hang" }).waitFor({ state: "detached" });

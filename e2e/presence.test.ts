@@ -1,4 +1,5 @@
 import { expect, onTestFinished } from "vitest";
+import { sessionInFront } from "./frame/agent";
 import { composerOf, lastAsked, messagesOf } from "./frame/chat";
 import { startDisplay } from "./frame/display";
 import { pressKeys } from "./frame/pressed-keys";
@@ -48,15 +49,17 @@ test("a sentence written into the quick task from anywhere becomes a session, an
   await expect.poll(() => page.evaluate(() => window.desktopAPI.readDrafts("quick-task"))).toEqual([]);
   await messagesOf(page, "assistant").first().waitFor();
 
-  const title = await page.getByRole("tab", { selected: true }).innerText();
+  // A young session gets another title by itself.
+  const own = page.locator(`[data-tab-id="${await sessionInFront(page)}"]`);
   await page.getByRole("button", { name: "Chat", exact: true }).click();
-  await until("the menu lists the session", async () =>
-    (await panel.labels()).some((label) => label.startsWith(title.trim().slice(0, 8))),
-  );
+  const title = await until("the menu lists the session", async () => {
+    const beginning = (await own.innerText()).trim().slice(0, 8);
+    return (await panel.labels()).some((label) => label.startsWith(beginning)) && beginning;
+  });
   expect(await panel.labels()).toEqual(
     expect.arrayContaining(["新建对话", "新建 Agent 会话", "打开 Riziro", "退出 Riziro"]),
   );
-  await panel.choose(title.trim().slice(0, 8));
+  await panel.choose(title);
   await messagesOf(page, "user").getByText("你好，快速任务").waitFor();
 
   // It begins also while the window stands on edits that the person has yet to decide about.

@@ -61,8 +61,8 @@ test("files and a terminal stand beside the conversation, change places with it 
   // Pushed out of the view, it has its own tab again.
   const divider = page.getByRole("separator", { name: "左右两栏的分界" });
   await divider.press("ArrowLeft");
+  await divider.hover();
   const { x, y } = (await divider.boundingBox())!;
-  await page.mouse.move(x, y + 300);
   await page.mouse.down();
   await page.mouse.move(x + 100, y + 300, { steps: 5 });
   await page.mouse.move(1490, y + 300, { steps: 10 });
@@ -75,7 +75,9 @@ test("files and a terminal stand beside the conversation, change places with it 
   await page.keyboard.press("Alt+ArrowDown");
   await page.keyboard.press("Control+w");
   await expect.poll(() => tabsBeside(page)).toEqual(["乙.txt", "终端"]);
-  expect(await page.evaluate(() => document.activeElement!.closest("[data-right-tab-id]") !== null)).toBe(true);
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement!.closest("[data-right-tab-id]") !== null))
+    .toBe(true);
 
   // Who chooses a terminal types in it.
   await tabBeside(page, "终端").click();
@@ -92,7 +94,7 @@ test("files and a terminal stand beside the conversation, change places with it 
   await page.getByRole("tab", { name: "乙.txt" }).click();
   await page.reload();
   await page.getByText("乙.txt 1", { exact: true }).waitFor();
-  expect(await page.getByRole("tab", { selected: true }).innerText()).toBe("乙.txt");
+  await expect.poll(() => page.getByRole("tab", { selected: true }).innerText()).toBe("乙.txt");
   await page.setViewportSize({ width: 1500, height: 800 });
   await expect.poll(() => tabsBeside(page)).toEqual(["乙.txt", "终端"]);
 });

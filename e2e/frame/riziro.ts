@@ -46,13 +46,19 @@ async function firstWindow(windows: () => Page[]): Promise<Page> {
 export const windowAfterRestart = async (riziro: Pick<HostProcess, "root">): Promise<Page> =>
   firstWindowOf(await browserAfterRestart(riziro));
 
-/** For one whose page never can be used. */
-export const browserAfterRestart = ({ root }: Pick<HostProcess, "root">): Promise<Browser> =>
-  attachToBrowser(path.join(root, "application/browser"));
+/** For one whose page never can be used. The next browser can be there already, and the last one still. */
+export function browserAfterRestart({ root }: Pick<HostProcess, "root">): Promise<Browser> {
+  const profile = path.join(root, "application/browser");
+  return until("the next browser answers", () => {
+    const address = addressIn(profile);
+    const isNext = address !== undefined && address !== lastAddresses.get(profile);
+    return isNext && connectToBrowser(profile).catch(() => undefined);
+  });
+}
 
 /** For one whose page has crashed: Playwright never speaks with such a page again, though the browser loads it anew. */
 export const windowAfterCrash = async ({ root }: Pick<HostProcess, "root">): Promise<Page> =>
-  firstWindowOf(await connectToBrowser(portIn(path.join(root, "application/browser"))!));
+  firstWindowOf(await connectToBrowser(path.join(root, "application/browser")));
 
 /** Windows that open over others are there already. */
 const firstWindowOf = (browser: Browser) =>
@@ -104,18 +110,27 @@ async function attach(host: HostProcess): Promise<Browser> {
 export async function attachToBrowser(profile: string, check = () => {}, aloneMs = 0): Promise<Browser> {
   rmSync(path.join(profile, PORT_FILE), { force: true }); // left by an earlier browser
   await wait(aloneMs);
-  const port = await until("the browser tells its port", () => {
+  await until("the browser tells its port", () => {
     check();
-    return portIn(profile);
+    return addressIn(profile);
   });
-  return connectToBrowser(port);
+  return connectToBrowser(profile);
 }
 
-const connectToBrowser = (port: string) => chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
+/** Of each profile that of the browser in which a test has been last. */
+const lastAddresses = new Map<string, string>();
 
-function portIn(profile: string): string | undefined {
+async function connectToBrowser(profile: string): Promise<Browser> {
+  const address = addressIn(profile)!;
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${Number.parseInt(address)}`, { noDefaults: true });
+  lastAddresses.set(profile, address);
+  return browser;
+}
+
+/** Its port, and a name that no other browser has. */
+function addressIn(profile: string): string | undefined {
   try {
-    return /^(\d+)\n/.exec(readFileSync(path.join(profile, PORT_FILE), "utf8"))?.[1];
+    return /^\d+\n.+/.exec(readFileSync(path.join(profile, PORT_FILE), "utf8"))?.[0];
   } catch {
     return undefined;
   }
