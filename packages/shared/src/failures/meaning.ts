@@ -60,8 +60,8 @@ const USED_UP = anyOf(
   /\bout of\b[^.。]{0,30}\b(?:quota|allowance)\b|too many [^.。]{0,60}\bper (?:day|week|month)\b/,
   /\b(?:used up|consumed|spent)\b|\b(?:no|0|zero) \w+(?: \w+)? (?:left|remain(?:s|ing)?)\b/,
   /\bexhausted\b|用[尽完光]|消耗|已用 ?100%|超[过出]|没有剩余|剩余 ?0/,
-  /(?:上限|限额|额度|次数|流控|访问量)[^。]{0,12}(?:达到|已达|用[尽完光]|耗尽|超[过出限])/,
-  /(?:达到|已达|用[尽完光]|耗尽|超[过出限])[^。]{0,16}(?:上限|限额|额度|次数|访问量)/,
+  /(?:上限|限额|额度|配额|次数|流控|访问量)[^。]{0,12}(?:达到|已达|用[尽完光]|耗尽|超[过出限])/,
+  /(?:达到|已达|用[尽完光]|耗尽|超[过出限])[^。]{0,16}(?:上限|限额|额度|配额|次数|访问量)/,
 );
 const COMES_BACK = anyOf(
   /next (?:period|cycle|billing cycle)/,
@@ -69,6 +69,9 @@ const COMES_BACK = anyOf(
   /\bagain (?:after|at|on) \d/,
   /重置|恢复|刷新|更新|明[天日早晚]|下个?[周月]|请于[^，。]{1,24}后/,
 );
+
+/** It comes back by itself, where nobody asks for money. */
+const ALLOWANCE = /[每本今当][日天周月][^，。]{0,8}(?:配额|额度|限额)(?![^]*(?:充值|续费|购买|付费))/;
 
 const TOO_FAST = anyOf(
   /rate.?limit|too many (?:requests|tokens|concurrent|attempts|calls)|minute.quota|flow.?(?:limit|control)/,
@@ -139,8 +142,8 @@ const MODEL_MISSING = anyOf(
   /not supported by (?:any|the provider|this (?:provider|endpoint|account|group|channel))/,
   /\bmodel\W+\S{1,60}(?: is)? not supported|\bmodel (?:name |id )?must be|unsupported model/,
   /not support (?:the |this )?model|not supported for (?:this|on)|on-demand throughput|ratio or price|match any/,
-  /\bmodel (?:is )?not supported|not a chat model|shut down|sunset|supported (?:api )?model names/,
-  /不存在|未上[线架]|停用|未知的?模型|无可用渠道|没有可用|未找到|没有?找到|找不到|下[线架]|废弃|未配置|已停止服务|名称(?:有误|错误)/,
+  /\bmodel (?:is )?not supported|not a chat model|is offline|shut down|sunset|supported (?:api )?model names/,
+  /不存在|未上[线架]|停用|未知的?模型|无可用渠道|没有可用|未找到|没有?找到|找不到|下[线架]|废弃|未配置|未部署|已停止服务|名称(?:有误|错误)/,
   /不(?:支持|包含|包括|提供)(?:该|此|的|这个)?模型|无效的?模型|模型无效|(?:名称|代码|编码|标识)[^，。]{0,2}(?:有误|错误|不对|不正确)/,
 );
 const KEY = anyOf(
@@ -207,7 +210,7 @@ function kindIn({ status, words, restMs = 0 }: Said): FailureKind | undefined {
   if (isOf(TO_BE_LIFTED)) return "not-allowed";
   if (isOf(CONTENT_REFUSED) && !isOf(OF_AN_ACCOUNT)) return "refused-content";
   if (hasAskedTooMuchAtOnce(words)) return "too-long";
-  if (isOf(COMES_BACK) && isOf(USED_UP)) return isShort ? "too-fast" : "used-up";
+  if ((isOf(COMES_BACK) || isOf(ALLOWANCE)) && isOf(USED_UP)) return isShort ? "too-fast" : "used-up";
   if (isOf(MONEY_LACKING)) return "no-money";
   if (isOf(QUOTA_OF_MONEY) && restMs === 0) return "no-money";
   if (isPromptTooLong(words)) return "too-long";

@@ -19,6 +19,7 @@ const MEANINGS: Partial<Record<FailureKind, [status: number, said: unknown][]>> 
   ],
   "used-up": [
     [429, error("You've used your 50 free requests for today.")],
+    [429, error("本日配额已耗尽")],
     [200, { code: 5, msg: "次数用完了，明早 8 点重新计算" }],
     [429, { error: { message: "Window exhausted", reset_after_seconds: 8800 } }],
     [429, error("You have exceeded the 5-hour usage quota. It will reset at 2099-12-31 18:00:00 +0800 CST.")],
