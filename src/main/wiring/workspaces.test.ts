@@ -128,6 +128,30 @@ test.each(["{ torn", '{"workspaces":{}}', undefined])(
   },
 );
 
+test("a list of an earlier version that is cut off still tells names, order and projects", async () => {
+  const { root, layout } = await startTestSessions();
+  const project = join(root, "官网");
+  const workspaces = ["market", "site", "lost"].map((slug) => ({
+    id: `id-${slug}`,
+    name: `${slug} 的名字`,
+    slug,
+    ...(slug === "site" && { rootPath: project }),
+  }));
+  for (const { slug } of workspaces) fileAt(join(layout.agentWorkspacesDir, slug, "CLAUDE.md"));
+  const path = layout.agentWorkspacesIndexPath;
+  rmSync(`${path}.bak`, { force: true });
+  const text = JSON.stringify({ workspaces });
+  writeFileSync(path, text.slice(0, text.indexOf("lost 的")));
+
+  const { page, desktop, sessions } = await startTestSessions(root);
+  desktop.dialogs.answerNext("showMessage", 0);
+  await sessions.recover();
+  const [market, site, ...others] = await page.call("agent:list-workspaces");
+  expect(market).toMatchObject({ id: "id-market", name: "market 的名字" });
+  expect(site).toMatchObject({ id: "id-site", storageMode: "project", rootPath: project });
+  expect(others.map(({ slug }) => slug).sort()).toEqual(["default", "lost"]);
+});
+
 test("workspaces that an older list lacks are listed again, but for those that were deleted or removed", async () => {
   const { root, layout, page, newSession } = await startTestSessions();
   await page.call("agent:create-workspace", "旧的");

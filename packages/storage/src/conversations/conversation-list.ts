@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
 import type { ConversationMeta } from "@riziro/shared/conversations";
 import { assertSafePathSegment, isSafePathSegment } from "@riziro/shared/paths";
 import {
@@ -7,6 +7,7 @@ import {
   DocumentRefusal,
   fileStamp,
   isAway,
+  leftRecords,
   separated,
   setAside,
   textOfRecord,
@@ -108,13 +109,7 @@ export function createConversationList({ path, hasLogs }: ConversationListOption
 
     giveUpBackup: () => rmSync(`${path}.bak`, { force: true }),
 
-    readableRecords() {
-      const records = new Map<string, ConversationMeta>();
-      for (const version of versions) {
-        for (const record of recordsIn(version)) if (!records.has(record.id)) records.set(record.id, record);
-      }
-      return [...records.values()];
-    },
+    readableRecords: () => [...leftRecords(versions.toReversed(), isListed).values()],
 
     startOver(conversations) {
       versions.filter((version) => existsSync(version)).forEach(setAside);
@@ -144,6 +139,8 @@ function checkEntries(conversations: readonly unknown[]): void {
   }
 }
 
+const isListed = (entry: object): entry is ConversationMeta => isConversation(entry) && isSafePathSegment(entry.id);
+
 export function isConversation(entry: unknown): entry is ConversationMeta {
   if (typeof entry !== "object" || entry === null) return false;
   const { title, createdAt, updatedAt, workspaceId } = entry as Partial<Record<keyof ConversationMeta, unknown>>;
@@ -154,14 +151,4 @@ export function isConversation(entry: unknown): entry is ConversationMeta {
     Number.isFinite(updatedAt) &&
     (!hasWorkspace || isSafePathSegment(workspaceId))
   );
-}
-
-/** Of a file that may hold anything. */
-function recordsIn(path: string): ConversationMeta[] {
-  try {
-    const { conversations } = JSON.parse(readFileSync(path, "utf8")) as { conversations: unknown[] };
-    return conversations.filter(isConversation).filter(({ id }) => isSafePathSegment(id));
-  } catch {
-    return [];
-  }
 }

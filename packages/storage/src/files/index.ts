@@ -24,6 +24,7 @@ export { assertPlainFile, fileStamp, hasContent, stampOf } from "./file-state";
 export { hashFile } from "./hash-file";
 export { createJsonDocument, DocumentRefusal, type JsonDocument } from "./json-document";
 export { readLatestLines } from "./latest-lines";
+export { leftRecords } from "./left-records";
 export { createLineLog, type LineLog } from "./line-log";
 export { endMoment, onceAMoment, stampOfMoment } from "./moment";
 export { bringBeside, hasChangedCopy, openableCopy, type OpenableCopy } from "./openable-copy";

@@ -1,10 +1,10 @@
 import { existsSync, readdirSync } from "node:fs";
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { userMessageTitleText } from "@riziro/shared/transcripts";
 import { titleFromText } from "@riziro/shared/conversations";
 import { createAgentPayloadCodec, createBlobStore } from "../blobs";
-import { createLineLog, hasContent } from "../files";
+import { createLineLog, hasContent, leftRecords } from "../files";
 import { namesIn } from "../files/disk-names";
 import type { SessionStorePaths } from "../root";
 import { isSessionUuid, sessionOfLog } from "./session-files";
@@ -12,8 +12,8 @@ import { emptySessionIndex, type AgentSessionIndex, type StoredAgentSession } fr
 import { indexRefusal, openSessionIndexFile } from "./session-index-file";
 import { readStoredMessage } from "./stored-message";
 
-/** A whole record within the text of a list: it begins and ends with a line that is indented like this. */
-const RECORD = /^ {4}\{$[^]*?^ {4}\}/gm;
+const isSession = (value: object): value is StoredAgentSession =>
+  "id" in value && typeof value.id === "string" && "title" in value && typeof value.title === "string";
 
 /**
  * Makes a list that cannot be read again, so that no conversation stays locked away: every log is a session, known by
@@ -40,7 +40,7 @@ export async function rebuildSessionIndex(
   if (before && missing.length === 0) return before;
 
   const found: StoredAgentSession[] = [];
-  const remembered = await leftRecords(paths.sessionsIndex);
+  const remembered = leftRecords([`${paths.sessionsIndex}.bak`, paths.sessionsIndex], isSession);
   const workspaceIds = knownHomes(homes);
   for (const id of missing) {
     const workspaceId = workspaceIds.get(id);
@@ -83,23 +83,6 @@ function knownHomes(homes: () => ReadonlyMap<string, string>): ReadonlyMap<strin
   } catch {
     return new Map(); // the list of workspaces is lost too
   }
-}
-
-/** The newest of each that the files still hold whole. */
-async function leftRecords(indexPath: string): Promise<Map<string, StoredAgentSession>> {
-  const records = new Map<string, StoredAgentSession>();
-  for (const path of [`${indexPath}.bak`, indexPath]) {
-    const text = await readFile(path, "utf8").catch(() => "");
-    for (const [record] of text.matchAll(RECORD)) {
-      try {
-        const session = JSON.parse(record) as StoredAgentSession;
-        records.set(session.id, session);
-      } catch {
-        // damaged itself: its log will do
-      }
-    }
-  }
-  return records;
 }
 
 async function sessionFromLog(id: string, path: string): Promise<StoredAgentSession> {

@@ -5,12 +5,14 @@
 import { isAbsolute } from "node:path";
 import { isRecord } from "@riziro/shared";
 import type { AgentWorkspace } from "@riziro/shared/messages";
-import { assertHere, createJsonDocument, fileStamp, isAway, stampOfMoment } from "../files";
+import { assertHere, createJsonDocument, fileStamp, isAway, leftRecords, stampOfMoment } from "../files";
 
 interface WorkspaceList {
   /** In the order in which they are shown. */
   read(): readonly AgentWorkspace[];
   write(workspaces: readonly AgentWorkspace[]): void;
+  /** What the files still tell of a list that cannot be read, in its order. */
+  left(): AgentWorkspace[];
   /** Takes the place of a list that cannot be read; its files are kept under other names. */
   replaceLost(workspaces: readonly AgentWorkspace[]): void;
   /** True while somebody else owns the workspaces. */
@@ -90,11 +92,15 @@ export function createWorkspaceList(options: WorkspaceListOptions): WorkspaceLis
   return {
     read: () => readIndex().workspaces,
     write: (workspaces) => store({ version: Math.max(VERSION, readIndex().version), workspaces }),
+    left: () => [...leftRecords([`${path}.bak`, path], isWorkspace).values()],
     replaceLost: (workspaces) => store({ version: VERSION, workspaces }),
     isReadOnly: () => isAway(path),
     assertWritable,
   };
 }
+
+const isWorkspace = (value: object): value is AgentWorkspace =>
+  ["id", "name", "slug"].every((field) => typeof (value as Partial<Record<string, unknown>>)[field] === "string");
 
 function parseIndex(stored: unknown): AgentWorkspaceIndex {
   if (!isRecord(stored) || !Array.isArray(stored.workspaces)) throw new Error("no workspace list");

@@ -169,12 +169,18 @@ export function createWorkspaces({ layout, windows }: SessionsPorts) {
     console.warn(`[Agent 工作区] 工作区列表缺少 ${newer.length} 个仍有文件夹的工作区，已重新列出`);
   }
 
-  /** Every folder is a workspace. One without a note has lost its name, but the sessions in it still know its id. */
+  /**
+   * Every folder is a workspace. One of which neither a note nor the damaged list tells has lost its name, but the sessions in
+   * it still know its id.
+   */
   function rebuild(workspaceIdOf: (sessionId: string) => string | null | undefined): void {
-    const found = folders.slugs().map((slug) => {
+    const left = new Map(list.left().map((workspace) => [workspace.slug, workspace]));
+    const slugs = new Set(folders.slugs());
+    const inOrder = [...new Set([...left.keys(), ...slugs])].filter((slug) => slugs.has(slug));
+    const found = inOrder.map((slug) => {
       const workspace = newWorkspace(slug === DEFAULT_SLUG ? DEFAULT_NAME : slug, slug);
       const id = folders.sessionIdsIn(slug).map(workspaceIdOf).find(Boolean) ?? workspace.id;
-      return folders.noteIn(slug) ?? { ...workspace, id };
+      return folders.noteIn(slug) ?? left.get(slug) ?? { ...workspace, id };
     });
     list.replaceLost(found);
   }
