@@ -16,7 +16,7 @@ const CONSENTS = [
   `(?<![DX])${TOPIC}(?:I?V)?A?E(?!Q)(?:R?H?|B)`,
   `(?:${TOPIC}|(?<![^])J)(?:I?V)?[AM]?Y?F(?!Q)(?:${END}H?|B)`,
   // 对, 是的
-  "(?<![^,E])S(?=[RH,]|$)R?H?",
+  "(?<![^,ER])S(?=[RH,]|$)R?H?",
   // 我没意见, 都行, 这个没问题
   `${TOPIC}${OPINION}A?U(?:R?H?|B)`,
   // 我同意你的方案, 允许一次
@@ -50,11 +50,7 @@ const CONSENT = new RegExp(`^${AROUND}(?:${CONSENTS.join("|")})(?:${[...CONSENTS
 const MOST_PARTS = 30;
 
 /** Who says the same twice says it once: 好的好的, 对对对. What only gives a sentence its tone has no place in it. */
-const inShort = (parts: string) =>
-  parts
-    .replaceAll("P", "")
-    .replaceAll(/SS+/g, "E")
-    .replaceAll(/([^,])\1+|,+/g, (same) => same[0]!);
+const inShort = (parts: string) => parts.replaceAll("P", "").replaceAll(/([^,])\1+|,+/g, (same) => same[0]!);
 
 export function agrees(parts: string): boolean {
   const sentence = inShort(parts);

@@ -34,9 +34,9 @@ const ROWS: readonly (readonly [Kind, part: string, words: string])[] = [
     "yes",
     "E",
     `好 行 可 成 妥 中 准 批 赞 嗯 恩 棒 牛 稳 嗯哼 太好了 妥妥 冲 走着 走你 走起 搞起 成交 得嘞 巴适 得行 欧了 欧克 奥克 准奏 允了 必须可以 当然 完全正确 就是这样 没关系 没事 不要紧
-    keyi hao ok okay okey okk okkk okok oki okie kk k yes yse yeah yep yup ya y sure alright fine go lgtm absolutely definitely certainly roger オーケー オッケー はい`,
+    keyi hao haode haoba xing tongyi meiwenti ok okay okey okk okkk okok oki okie kk k yes yse yeah yep yup ya y sure alright fine go lgtm absolutely definitely certainly roger オーケー オッケー はい`,
   ],
-  ["yes", "S", "是 对 系 得 要得 昂 正确 对头 无误 没错 right correct"],
+  ["yes", "S", "是 对 系 得 能 能行 要得 昂 正确 对头 无误 没错 right correct"],
   ["yes", "F", "可以 克以 可已 阔以 看着办 看着弄 看着来 随意 按这个 照这个 照做 照办"],
   [
     "yes",
@@ -66,9 +66,9 @@ const ROWS: readonly (readonly [Kind, part: string, words: string])[] = [
   [
     "no",
     "n",
-    `${refused} 不能 不用 不许 不必 不想 不干 不玩 不该 不应该 不应当 不 别 甭 没 没有 没必要 没有必要 没这个必要 禁止 拒绝 驳回 否决 否 反对 取消 撤销 撤回 放弃 作罢 中止 终止 停止 停下 停手 停 住手 打住 免了 算了 算啦 先算了 够了
+    `${refused} 不能 不用 不许 不必 不想 不干 不玩 不该 不应该 不应当 不 别 甭 没 没有 没必要 没有必要 没这个必要 禁止 拒绝 驳回 否决 否 反对 取消 撤销 撤回 放弃 作罢 中止 终止 停止 停下 停手 停 住手 打住 免了 拉倒 省省 歇着 算了 算啦 先算了 够了
     叫停 喊停 中断 跳过 拒 滚 达咩 哒咩 母汤 休想 想都别想 没门 退回 打回 不予 不予批准 不予同意 不予通过 不太可以 勿 严禁 莫 莫要 咪 不得行 先不用 可不行 可不能 可不要 可别 skip
-    no nop nope nah n ng disagree not dont never deny denied reject rejected refuse stop cancel abort いいえ だめ ダメ`,
+    buxing bukeyi buyao buyong no nop nope nah n ng disagree not dont never deny denied reject rejected refuse stop cancel abort いいえ だめ ダメ`,
   ],
   [
     "wait",
@@ -87,8 +87,8 @@ const ROWS: readonly (readonly [Kind, part: string, words: string])[] = [
   [
     "deed",
     "D",
-    `整 开干 开搞 开工 动手 操作吧 安排 执行 运行 继续 继续下去 接着 接着干 继续干 恢复 开始 进行 做 干吧 干就完了 这么干 弄 搞 动 跑 办 来 去 用 上 这么办 这么做 这样做 先执行 先做 先开始 先继续
-    就这样 就这么 就这么办 就这么做 就这么干 就这么定 就这么定了 就照这样 do run start begin execute continue proceed resume`,
+    `整 开干 开搞 开整 整起来 弄起来 搞起来 开工 动手 操作吧 安排 执行 运行 继续 继续下去 接着 接着干 继续干 恢复 开始 进行 做 干吧 干就完了 这么干 弄 搞 动 跑 办 来 去 用 上 这么办 这么做 这样做 先执行 先做 先开始 先继续
+    就这样 就这么 就这么办 就这么做 就这么干 就这么定 就这么定了 就照这样 jixu zhixing do run start begin execute continue proceed resume`,
   ],
   [
     "act",
@@ -106,7 +106,7 @@ const ROWS: readonly (readonly [Kind, part: string, words: string])[] = [
   ["aside", "L", "了"],
   ["aside", "B", "吧 呗"],
   ["aside", "H", "呢"],
-  ["aside", "P", "啊 呀 哟 哇 嘿 哦 噢 喔 哈 嘞 啦 呐 儿 喂 吼 哈哈 h now on ahead"],
+  ["aside", "P", "啊 呀 哟 哇 嘿 哦 噢 喔 哈 嘞 勒 啦 呐 儿 喂 吼 哈哈 h now on ahead"],
   ["aside", "v", "亲 老师 宝 宝贝 大佬 老铁 兄弟 哥 姐 助手 小助手"],
   ["aside", "I", "我 我们 咱们 i"],
   ["aside", "Y", "你 您 you"],

@@ -63,8 +63,8 @@ const SIGNS: readonly (readonly [RegExp, string])[] = [
   [/(?<!\d)\+1(?!\d)/gu, "，好，"],
   [/h{2,}/gu, "h"],
   [/不\s*ok|\bnot ok(?:ay)?\b/gu, "不行"],
-  [/\[(?:ok|强|赞|好的|耶|鼓掌)\]|[👍👌✅🆗🙆👏💯✔☑]/gu, "，好，"],
-  [/\[(?:弱|不|no)\]|[👎❌🙅🚫✖⛔🛑🈲]/gu, "，不要，"],
+  [/\[(?:ok|强|赞|好的|耶|鼓掌)\]|[👍👌✅🆗🙆👏💯✔✓√☑]/gu, "，好，"],
+  [/\[(?:弱|不|no)\]|[👎❌🙅🚫✖✗✘×⛔🛑🈲]/gu, "，不要，"],
   [/[✋⏸]/gu, "，等等，"],
   [/\[(?:疑问|疑惑|思考|问号)\]|[🤔❓❔🤨😕🧐]/gu, "?"],
   [/\[\p{Script=Han}{1,4}\]/gu, ""],
@@ -134,7 +134,9 @@ export function meaningOf(text: string): Meaning {
     return has("wait") ? "wait" : has("yes", "deed") || TINY.test(rest) ? "unclear" : "wish";
   }
   if (isUnsure || has("unclear") || isTurnedRound(words)) return "unclear";
-  const parts = words.map(({ part }) => part).join("");
+  // "对" alone has to end a sentence, and "对对对" need not.
+  const isSaidAgain = (at: number) => [at - 1, at + 1].some((near) => words[near]?.text === words[at]!.text);
+  const parts = words.map(({ part }, at) => (part === "S" && isSaidAgain(at) ? "E" : part)).join("");
   if (has("no")) return has("act") ? "wish" : has("yes") && !hearsOnly(parts) ? "unclear" : "no";
   if (has("wait")) return has("yes") ? "unclear" : "wait";
   if (!agrees(parts) || (has("act") && !has("yes"))) return "unclear";
