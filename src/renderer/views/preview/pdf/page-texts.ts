@@ -97,7 +97,7 @@ export function createPageTexts(container: HTMLElement, eventBus: EventBus, link
       return (async function* () {
         let count = 0;
         for (let page = 0; page < document.numPages; page++) {
-          // A damaged page is shown as such, and the others are there.
+          // A damaged page shows nothing, and what the others hold is found.
           const text = await (its[page] ??= readPage(document, page + 1).catch(() => withoutText));
           const notes = notesOf((await notesOfPages).get(page) ?? [], text.text).filter(
             ({ kind }) => kind !== "choice",
