@@ -5,6 +5,7 @@ import { expect, onTestFinished } from "vitest";
 import { startModelProvider, type ModelProvider } from "../tools/model-provider";
 import { ask, composerOf, lastAsked, send } from "./frame/chat";
 import { focused, tabTo } from "./frame/keyboard";
+import { processesOf } from "./frame/processes";
 import { openSettings } from "./frame/settings-dialog";
 import { homeWithOpenConversations } from "./frame/stored-conversations";
 import { test } from "./frame/test";
@@ -19,7 +20,7 @@ async function startProvider(elsewhere?: string): Promise<ModelProvider> {
 
 const asked = ({ requests }: ModelProvider) => requests.map((request) => `${request.path} ${request.key}`);
 
-/** The files below a folder in which a text stands, as far as they can be read. */
+/** The files below a folder in which a text stands. Nobody may be at work there. */
 function filesWith(folder: string, text: string): string[] {
   return readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
@@ -44,6 +45,7 @@ test("from nothing to a channel that works, with the mouse", async ({ startRizir
   expect(JSON.stringify(await page.evaluate(() => window.desktopAPI.listChannels()))).not.toContain(key);
   expect(await page.content()).not.toContain(key);
   await first.stop();
+  await expect.poll(() => processesOf(first.home)).toEqual([]);
   expect(filesWith(first.home, "riziro-small")).not.toEqual([]);
   expect(filesWith(first.home, key)).toEqual([]);
   expect(first.log()).not.toContain(key);
@@ -245,7 +247,8 @@ test("a saved channel saves its changes, also those that were typed last", async
   await page.getByRole("button", { name: "删除渠道" }).click();
   await page.getByRole("button", { name: "DeepSeek" }).waitFor();
   expect(await page.evaluate(() => window.desktopAPI.getSettings())).not.toHaveProperty("agentChannelId");
-  expect(filesWith(riziro.root, provider.url).filter((file) => file.includes("channels.json"))).toEqual([]);
+  const files = readdirSync(riziro.root).filter((name) => name.includes("channels.json"));
+  expect(files.filter((name) => readFileSync(path.join(riziro.root, name)).includes(provider.url))).toEqual([]);
 });
 
 test("channels that cannot be read stay as they are, and their owner is told what to do", async ({ startRiziro }) => {

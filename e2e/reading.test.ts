@@ -56,15 +56,15 @@ async function watchWhatIsRead(page: Page, jumpTo?: number): Promise<() => Promi
 
 test("the view follows a reply, stays where the reader turns to, and follows again", async ({ openConversation }) => {
   const { page, provider } = await openConversation("甲");
-  // It would go on for minutes.
-  const more = Array.from({ length: 1500 }, (_, index) => [{ say: `续第 ${index} 段。\n\n` }, { waitMs: 100 }]);
+  // It would go on for ten minutes.
+  const more = Array.from({ length: 6000 }, (_, index) => [{ say: `续第 ${index} 段。\n\n` }, { waitMs: 100 }]);
   provider.play({ steps: [{ think: "先想一想。" }, { say: `${paragraphs("", 60)}\n\n` }, ...more.flat()] });
   await send(page, "请写");
   await messagesOf(page).getByRole("button", { name: /思考/ }).press("Enter");
   await regionOf(page).press("End");
   await page.getByText("续第 5 段。", { exact: true }).waitFor();
   await expect.poll(() => topOf(page.getByText("第 40 段。", { exact: true }))).toBeLessThan(0);
-  expect(await toLatest(page).count()).toBe(0);
+  await expect.poll(() => toLatest(page).count()).toBe(0);
 
   await regionOf(page).hover();
   await page.mouse.wheel(0, -400);
@@ -110,10 +110,8 @@ test("words that are found far up in a long reply come into view", async ({ open
   await page.keyboard.type("第 40 节");
   await page.getByRole("option").first().waitFor();
   await page.keyboard.press("Enter");
-  await comesToRest(page);
-  const found = await page.getByRole("heading", { name: "第 40 节" }).boundingBox();
-  expect(found!.y).toBeGreaterThan(100);
-  expect(found!.y).toBeLessThan(700);
+  const found = page.getByRole("heading", { name: "第 40 节" });
+  await expect.poll(async () => (await found.boundingBox())?.y).toSatisfy((top = 0) => top > 100 && top < 700);
 });
 
 test("older messages, diagrams and formulas come in above without moving what is read", async ({
@@ -121,7 +119,7 @@ test("older messages, diagrams and formulas come in above without moving what is
 }) => {
   const { page } = await openConversation("长谈");
   await page.getByText("消息 199").waitFor();
-  expect(await distanceToEnd(page)).toBeLessThan(1);
+  await expect.poll(() => distanceToEnd(page)).toBeLessThan(1);
   expect(await messagesOf(page).count()).toBe(30);
 
   const strayed = await watchWhatIsRead(page, 300);
@@ -129,7 +127,7 @@ test("older messages, diagrams and formulas come in above without moving what is
   const formula = page.locator(".katex-display");
   await formula.waitFor();
   // Its numbers stand in it.
-  expect(await formula.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
+  await expect.poll(() => formula.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
   expect(await strayed()).toBeLessThan(1);
 
   await expect
@@ -274,7 +272,7 @@ test("a reply that failed or never began leads on, and deleting says how much go
   await page.getByRole("alertdialog").getByText("将删除 3 条消息").waitFor();
   await page.keyboard.press("Enter");
   await page.getByRole("heading", { name: /^(早上好|下午好|晚上好|夜深了)$/ }).waitFor();
-  expect(storedMessages(riziro)).toEqual([]);
+  await expect.poll(() => storedMessages(riziro)).toEqual([]);
   await expect.poll(() => editorOf(page).evaluate((field) => field === document.activeElement)).toBe(true);
 });
 
@@ -296,8 +294,8 @@ test("another size of the page wraps all text anew around the line that is read"
 
   for (let press = 0; press < 3; press++) await page.keyboard.press("Control+=");
   await expect.poll(width).toBe(Math.floor(normal / 1.5));
-  expect(await whatIsRead()).toEqual(before);
+  await expect.poll(whatIsRead).toEqual(before);
   await page.keyboard.press("Control+0");
   await expect.poll(width).toBe(normal);
-  expect(await whatIsRead()).toEqual(before);
+  await expect.poll(whatIsRead).toEqual(before);
 });

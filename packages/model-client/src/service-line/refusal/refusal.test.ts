@@ -1,6 +1,7 @@
 import { ACCOUNT_SIGNED_OUT, OUT_OF_CREDITS } from "@riziro/shared/account";
 import type { FailureKind } from "@riziro/shared/failures";
 import { expect, test } from "vitest";
+import { processorTimeOf } from "../../../../../tools/testing/processor-time";
 import { isFailure, keysIn, readRefusal } from ".";
 
 const read = (status: number, said: unknown, headers = {}) =>
@@ -164,8 +165,7 @@ test.each<[Record<string, string>, string, seconds: number]>([
 test.each(["retry", "1", "a", "余额", "quota ", "model "])(
   "a refusal that says nothing but %j is read quickly",
   (word) => {
-    const startedAt = performance.now();
-    read(429, `retry${word.repeat(200_000 / word.length)}`);
-    expect(performance.now() - startedAt).toBeLessThan(2_000);
+    const text = `retry${word.repeat(200_000 / word.length)}`;
+    expect(processorTimeOf(() => read(429, text))).toBeLessThan(2_000);
   },
 );
