@@ -35,6 +35,8 @@ export function finderIn(view: ViewText): PreviewFinder {
   let active = -1;
   let sought: { query: string; options: FindOptions } | undefined;
   let current = new AbortController();
+  /** What was found before belongs to a text that is just being read anew. */
+  let isSearching = false;
 
   async function search(query: string, options: FindOptions, signal: AbortSignal): Promise<typeof places | undefined> {
     const findIn = createFinder(query, options);
@@ -67,8 +69,10 @@ export function finderIn(view: ViewText): PreviewFinder {
       sought = { query, options };
       current.abort();
       current = new AbortController();
+      isSearching = true;
       const found = await search(query, options, current.signal);
       if (!found) return undefined;
+      isSearching = false;
       places = found;
       // Where only the text has changed, the reader is still at the same place.
       active = isSame ? Math.min(active, places.length - 1) : -1;
@@ -76,7 +80,7 @@ export function finderIn(view: ViewText): PreviewFinder {
       return places.length;
     },
     async step(direction) {
-      if (places.length === 0) return undefined;
+      if (isSearching || places.length === 0) return undefined;
       const next = active < 0 ? view.nearest(places) : active + (direction === "next" ? 1 : -1);
       active = (next + places.length) % places.length;
       view.mark(places, active, true);
