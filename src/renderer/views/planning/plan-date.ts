@@ -22,6 +22,13 @@ export const runTime = dateText({
 });
 const monthDayWeekday = dayText({ month: "numeric", day: "numeric", weekday: "short" });
 const fullDate = dateText({ year: "numeric", month: "numeric", day: "numeric" });
+export const monthTitle = dateText({ year: "numeric", month: "long" });
+/** A week can lie in two months, and in two years. */
+export function weekTitle(weekStart: number): string {
+  const [first, last] = [monthTitle(weekStart), monthTitle(addDays(weekStart, 6))];
+  const year = first.slice(0, first.indexOf("年") + 1);
+  return first === last ? first : `${first} – ${last.replace(year, "")}`;
+}
 const timeIn = (time: number, separator: string) => (isWholeDay(time) ? "" : separator + clockTime(time));
 
 export const fullPlanDate = (dueAt: number) => fullDate(dueAt) + timeIn(dueAt, " ");

@@ -19,7 +19,7 @@ import { reminderChoices } from "./calendar/event-reminders";
 import { eventTime } from "./calendar/item-times";
 import { layoutTimedLanes } from "./calendar/timed-lanes";
 import { buildWeekModel } from "./calendar/week-model";
-import { formatPlanDateLabel, isOverdue } from "./plan-date";
+import { formatPlanDateLabel, isOverdue, weekTitle } from "./plan-date";
 
 const at = (day: number, hour = 0, minute = 0) => new Date(2026, 4, day, hour, minute).getTime();
 
@@ -31,6 +31,15 @@ test.each([
   [at(9), "5/9周六"],
   [at(5 + 365), "2027/5/5周三"],
 ])("a plan for %s reads %s", (dueAt, label) => expect(formatPlanDateLabel(dueAt, at(6))).toBe(label));
+
+test("a week over the end of a month is named after both", () => {
+  const weeks = [new Date(2026, 11, 27), new Date(2027, 0, 3), new Date(2027, 0, 31)];
+  expect(weeks.map((day) => weekTitle(day.getTime()))).toEqual([
+    "2026年12月 – 2027年1月",
+    "2027年1月",
+    "2027年1月 – 2月",
+  ]);
+});
 
 test("a day is overdue when it is over, a time when it has come", () => {
   expect([isOverdue(at(6), at(6, 23)), isOverdue(at(6), at(7))]).toEqual([false, true]);

@@ -3,7 +3,6 @@ import type { Automation, PlanningCalendarEvent, PlanningTodo } from "@riziro/sh
 import { useAtom, useAtomValue, useSetAtom } from "jotai";
 import { ChevronLeft, ChevronRight, Plus } from "lucide-react";
 import { useState } from "react";
-import { dateText } from "../../../lib/date-text";
 import { desktopAPI } from "../../../lib/desktop-api";
 import { remembered } from "../../../lib/remembered";
 import { useAction } from "../../../lib/use-action";
@@ -15,6 +14,7 @@ import { Confirmation } from "../../../ui/confirmation";
 import { IconButton } from "../../../ui/icon-button";
 import { addMonths } from "../../../ui/month-days";
 import { SegmentedChoice } from "../../../ui/segmented-choice";
+import { monthTitle, weekTitle } from "../plan-date";
 import { DeleteTodo } from "../todos/delete-todo";
 import { useTodoDeeds } from "../todos/todo-deeds";
 import { TodoDetailDrawer } from "../todos/todo-drawer";
@@ -32,7 +32,6 @@ const viewAtom = remembered<CalendarView>(
   "month",
   (view) => view === "week" || view === "month",
 );
-const monthTitle = dateText({ year: "numeric", month: "long" });
 
 export function CalendarSection() {
   const events = useAtomValue(calendarEventsAtom);
@@ -67,8 +66,9 @@ export function CalendarSection() {
   return (
     <div className="flex min-h-0 flex-1 flex-col gap-3 pb-4">
       <div className="flex flex-wrap items-center gap-2">
-        <h2 className="min-w-26 text-body font-semibold tabular-nums">
-          {monthTitle(view === "month" ? shownDay : addDays(weekStart, 3))}
+        {/* The buttons beside it stay where they are while somebody turns the pages. */}
+        <h2 className="min-w-31 text-body font-semibold tabular-nums @3xl:min-w-45">
+          {view === "month" ? monthTitle(shownDay) : weekTitle(weekStart)}
         </h2>
         <IconButton label={view === "month" ? "上个月" : "上一周"} icon={<ChevronLeft />} onClick={() => move(-1)} />
         <Button onClick={() => setShownDay(today)}>今天</Button>
