@@ -2,10 +2,12 @@
 import { access } from "node:fs";
 import { noteOwnServers } from "./own-ports";
 import { nameSourcesInStacks } from "./source-places";
+import { nameTimeZone } from "./time-zone";
 
 /** Before anything else runs. */
 export function prepareProcess(): void {
   takeThreads();
+  nameTimeZone();
   nameSourcesInStacks();
   noteOwnServers();
   // A terminal that was closed, or a full disk behind a redirection, must not end the program. To raise such an error
