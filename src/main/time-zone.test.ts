@@ -11,6 +11,7 @@ test.each([
   ["CST-8", "Asia/Shanghai", 8],
   ["/usr/share/zoneinfo/Asia/Shanghai", "Asia/Shanghai", 8],
   ["", "UTC", 0],
+  ["CST", "UTC", 0],
   ["Asia/Tokyo", "Asia/Tokyo", 9],
 ])("a clock that is given as %j has the name %s", (given, zone, hours) => {
   process.env.TZ = given;
