@@ -34,6 +34,8 @@ const CHUNK_BYTES = 256 * 1024;
 const TAIL_BYTES = 64;
 const NEWLINE = 10;
 const BLANK = 32;
+/** Some editors put it before the first line of what they save. */
+const UTF8_MARK = Buffer.from("\uFEFF");
 
 export function createLineIndex(
   from: LineIndexState = { starts: [], size: 0, tail: Buffer.alloc(0), openStart: 0, hasOpenText: false },
@@ -43,6 +45,7 @@ export function createLineIndex(
 
   function learn(bytes: Buffer): void {
     let begin = 0;
+    if (size === 0 && bytes.subarray(0, UTF8_MARK.length).equals(UTF8_MARK)) begin = openStart = UTF8_MARK.length;
     for (let end = bytes.indexOf(NEWLINE); end !== -1; end = bytes.indexOf(NEWLINE, begin)) {
       if (hasOpenText || hasText(bytes.subarray(begin, end))) starts.push(openStart);
       begin = end + 1;

@@ -69,6 +69,17 @@ test("a line that cannot be read is told and never closes the conversation", asy
   expect(await store.read("a")).toEqual(page.messages);
 });
 
+test("a log that an editor has saved with its mark keeps its first message, also when it is written anew", async () => {
+  createMessageStore(paths).append("a", prompts(0, 3));
+  writeFileSync(logPath("a"), `\uFEFF${readFileSync(logPath("a"), "utf8")}`);
+  const store = createMessageStore(paths);
+  expect(await store.readPage("a")).toMatchObject({ messages: prompts(0, 3), total: 3 });
+  store.append("a", prompts(3, 4));
+  expect(await store.read("a")).toEqual(prompts(0, 4));
+  await store.replace("a", (await store.read("a")).slice(0, 2));
+  expect(await store.read("a")).toEqual(prompts(0, 2));
+});
+
 test("a message too long for its line is stored with its beginning and comes back whole", async () => {
   const store = createMessageStore(paths);
   const message = prompt("长".repeat(100_000), "long");
