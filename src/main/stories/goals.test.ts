@@ -1,5 +1,5 @@
 /** An agent keeps at a goal, on the whole host with both real runtimes. */
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import type { AgentGoal } from "@riziro/shared/goals";
@@ -34,7 +34,16 @@ test.runIf(process.platform === "linux")(
         mkdirSync(folder(name), { recursive: true });
         writeFileSync(join(folder(name), "goals.json"), JSON.stringify({ version: 2, goals, history: [] }));
       }
-      expect(await host.page.call("agent:goal-list")).toMatchObject([{ id: "Riziro", sessionId, status: "blocked" }]);
+      // The next start finds a damaged list of sessions, which is whole again only later.
+      const { agentSessionsIndexPath: list } = host.layout;
+      const whole = readFileSync(list);
+      rmSync(`${list}.bak`, { force: true });
+      writeFileSync(list, "{");
+      await host.restart({ isKilled: true });
+      expect(await host.page.call("agent:goal-list")).toEqual([]);
+      writeFileSync(list, whole);
+      const found = [{ id: "Riziro", sessionId, status: "blocked" }];
+      await expect.poll(() => host.page.call("agent:goal-list"), { timeout: 20_000 }).toMatchObject(found);
 
       // That version has told of it, and has made a todo.
       await host.page.call("agent:goal-update", sessionId, { goal: "写一份短的说明" });

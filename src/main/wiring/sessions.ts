@@ -29,7 +29,10 @@ export function wireSessions(areas: With<"services" | "chat">) {
       path: layout.agentSessionsIndexPath,
       read: sessions.listSessions,
       rebuild: sessions.rebuildSessionList,
-      changed: () => catalogChanged("sessions"),
+      changed() {
+        catalogChanged("sessions");
+        desktop.messages.sendToAll("window:answers-outdated", ["agent:goal-list", "agent:goal-overview"]);
+      },
     });
     await areas.recoverList({
       name: "工作区",

@@ -192,6 +192,9 @@ export function openGoalsFile(path: string) {
         history: fitted([...value.history.filter(isOther), goal]),
       });
     },
+    /** All at once: what earlier versions have left is looked for only until there is this file. */
+    takeIn: (goals: AgentGoal[], ended: readonly AgentGoal[]) =>
+      write({ goals, history: fitted([...value.history, ...ended]) }),
     /** It goes on after all. */
     takeOut(id: string): AgentGoal | undefined {
       const goal = value.history.find((each) => each.id === id);

@@ -99,25 +99,38 @@ export function createGoals(ports: GoalsPorts) {
 
   /** It is read when it is first needed. */
   let opened: GoalsFile | undefined;
+  /** What earlier versions have left, until the sessions can be read to which it belongs. */
+  let earlier: readonly unknown[] = [];
   function file(): GoalsFile {
-    if (opened) return opened;
-    const isFirstTime = !existsSync(ports.path);
-    opened = openGoalsFile(ports.path);
-    runner.restore(opened.live());
-    runner.list().forEach(records.skip);
-    if (isFirstTime) takeOverEarlier();
+    if (!opened) {
+      const isFirstTime = !existsSync(ports.path);
+      opened = openGoalsFile(ports.path);
+      runner.restore(opened.live());
+      runner.list().forEach(records.skip);
+      earlier = isFirstTime ? readEarlierGoals() : [];
+    }
+    if (earlier.length > 0 && canReadSessions()) takeOverEarlier();
     return opened;
+  }
+  /** A damaged list of them is only rebuilt when the person has said so, long after the start. */
+  function canReadSessions(): boolean {
+    try {
+      sessions.getSession("");
+      return true;
+    } catch {
+      return false;
+    }
   }
   /** Another root's sessions may have been meant. */
   function takeOverEarlier(): void {
-    for (const earlier of readEarlierGoals()) {
+    const left = earlier;
+    earlier = [];
+    for (const packed of left) {
       try {
-        if (
-          goalsIn(earlier)
-            .flat()
-            .some(({ sessionId }) => sessions.getSession(sessionId))
-        )
-          merge(earlier);
+        const isOurs = goalsIn(packed)
+          .flat()
+          .some(({ sessionId }) => sessions.getSession(sessionId));
+        if (isOurs) merge(packed);
       } catch (error) {
         console.warn("[goal] 旧版本的 Goal 没能接过来", error);
       }
@@ -137,9 +150,9 @@ export function createGoals(ports: GoalsPorts) {
     const ended = archived.filter(({ id }) => !known.has(id));
     own.restore(newcomers);
     for (const { sessionId } of newcomers) records.skip(own.get(sessionId)!);
-    if (newcomers.length > 0) file().saveLive(own.list());
-    for (const goal of ended) file().archive(goal);
-    return newcomers.length + ended.length > 0;
+    const hasNews = newcomers.length + ended.length > 0;
+    if (hasNews) file().takeIn(own.list(), ended);
+    return hasNews;
   }
 
   /** Whatever hinders the records, the goal goes on. */
