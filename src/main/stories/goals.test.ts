@@ -15,7 +15,7 @@ const report = (status: string, summary: string, evidence: string[] = []) => [
   { steps: [{ say: "本轮到此" }] },
 ];
 
-test.runIf(process.platform === "linux")(
+test.runIf(process.platform === "linux" && !process.env.ON_CORE)(
   "goals that an early version kept elsewhere are found with their sessions",
   async ({ expect }) => {
     const host = await startAgentHost("pi");

@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from "node:crypto";
 import {
   chmodSync,
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -162,6 +163,30 @@ test("a Skill made for other tools is imported, updated, promoted and deleted, a
   rmSync(namesake, { recursive: true });
   await page.call("agent:delete-skill", slug, "weekly");
   expect(existsSync(skill)).toBe(false);
+});
+
+test("a promotion that was cut off with the program is finished by the next try, which takes nobody's own Skill", async () => {
+  const { page, slug, skill, layout } = await startWithSkill();
+  const original = `${skill}-original`;
+  cpSync(skill, original, { recursive: true });
+  const promote = () => page.call("agent:promote-skill-to-global", slug, "weekly", [slug], false);
+  const { skillId } = await promote();
+  renameSync(original, skill);
+  // It holds the same, but its promotion has come to its end.
+  await expect(promote()).rejects.toThrow("全局 Skill slug 已存在: weekly");
+
+  const record = join(layout.globalSkillsDir, "user", skillId, ".global-skill.json");
+  const cutOff = () => fileAt(record, { ...(JSON.parse(readFileSync(record, "utf8")) as object), promotedFrom: slug });
+  cutOff();
+  cpSync(skill, original, { recursive: true });
+  expect(await promote()).toMatchObject({ skillId });
+  expect([existsSync(skill), (await page.call("global-skill:list")).length]).toEqual([false, 1]);
+
+  renameSync(original, skill);
+  cutOff();
+  fileAt(join(dirname(record), "scripts/run.sh"), "#!/bin/sh\necho better\n");
+  await expect(promote()).rejects.toThrow("全局 Skill slug 已存在: weekly");
+  expect(existsSync(skill)).toBe(true);
 });
 
 test("a Skill that was written in GBK is imported as readable text", async () => {

@@ -42,6 +42,8 @@ export interface StoredGlobalSkill {
   awaitsPerson?: true;
   /** The person has chosen its workspaces: it is off wherever nothing else was said, also in those that come later. */
   onlyWhereChosen?: true;
+  /** The workspace whose Skill is becoming this one. What was cut off with the program keeps it, and the next try goes on. */
+  promotedFrom?: string;
 }
 
 /** A global Skill as the merge receives it. */

@@ -7,6 +7,7 @@ import { isRecord } from "@riziro/shared";
 import { withoutMark } from "@riziro/shared/text-encoding";
 import { createPace } from "../work";
 import { lookInto, type FolderLook } from "./folder-look";
+import { EMPTY_CARD } from "./patch-manifest";
 import { isSkillContent } from "./skill-folder";
 
 /** What we write into a Skill's folder for ourselves. */
@@ -100,7 +101,8 @@ const SMALL_BYTES = 2 ** 17;
 const contentOf = (path: string): Iterable<Buffer> | AsyncIterable<Buffer> =>
   statSync(path).size < SMALL_BYTES ? [readFileSync(path)] : createReadStream(path);
 
-type Transform = (path: string, bytes: Buffer) => Uint8Array;
+/** Undefined leaves the file out. */
+type Transform = (path: string, bytes: Buffer) => Uint8Array | undefined;
 
 /** Of a whole Skill. A clone could bring one along whose copies fill the disk. */
 const MOST_BYTES = 4 * 1024 ** 3;
@@ -118,8 +120,11 @@ async function hashSkillFiles(folder: string, transform?: Transform): Promise<Ma
     if ((bytes += size) > MOST_BYTES) throw new Error(`Skill 过大: ${folder}`);
     const isProgram = (mode & 0o100) !== 0;
     const content = createHash("sha256");
-    if (transform) content.update(transform(path, await readFile(file)));
-    else for await (const chunk of contentOf(file)) content.update(chunk);
+    if (transform) {
+      const counted = transform(path, await readFile(file));
+      if (!counted) continue;
+      content.update(counted);
+    } else for await (const chunk of contentOf(file)) content.update(chunk);
     hashes.set(path, `${isProgram ? "program " : ""}${content.digest("hex")}`);
   }
   return hashes;
@@ -142,6 +147,16 @@ async function hashIfReadable(folder: string, transform?: Transform): Promise<st
     return undefined;
   }
 }
+
+/** Whether two folders hold the same Skill. One that cannot be read is like no other. */
+export async function holdSameSkill(folder: string, other: string): Promise<boolean> {
+  const [one, two] = await Promise.all([folder, other].map((each) => hashIfReadable(each, withoutEmptyCard)));
+  return one !== undefined && one === two;
+}
+
+/** A promoted Skill is given one to fill in. */
+const withoutEmptyCard: Transform = (path, bytes) =>
+  path === "SKILL.json" && bytes.toString() === EMPTY_CARD ? undefined : bytes;
 
 /** A hash that is the same for two folders that differ only in their version numbers. */
 export const fingerprintSkillContent = (folder: string): Promise<string> => hashSkillDirectory(folder, withoutVersion);

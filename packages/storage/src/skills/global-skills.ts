@@ -136,9 +136,9 @@ export function createGlobalSkills(directory: string) {
     return located(record);
   }
 
-  /** The person has switched it on, so it no longer waits for them. */
-  function settleWaiting(skillId: string): void {
-    const { path, awaitsPerson: _, ...record } = find(skillId);
+  /** The person has switched it on, so it no longer waits for them; or its promotion has come to its end. */
+  function settleMark(skillId: string, mark: "awaitsPerson" | "promotedFrom"): void {
+    const { path, [mark]: _, ...record } = find(skillId);
     atomicWriteFileSync(join(path, GLOBAL_RECORD_FILE), textOf(record));
   }
 
@@ -238,7 +238,7 @@ export function createGlobalSkills(directory: string) {
     find,
     assertSlugFree,
     put,
-    settleWaiting,
+    settleMark,
     pathOf,
     addToIndex,
     removeFromIndex,

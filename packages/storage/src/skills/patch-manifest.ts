@@ -94,9 +94,11 @@ function saysNothing(card: JsonRecord): boolean {
   return card.schemaVersion === SKILL_MANIFEST_SCHEMA_VERSION && Object.keys(card).length === 1;
 }
 
+export const EMPTY_CARD = `${JSON.stringify({ schemaVersion: SKILL_MANIFEST_SCHEMA_VERSION }, null, 2)}\n`;
+
 /** So that there is a card to fill in. One that is there stays. */
 export function writeInitialCard(skillDir: string): void {
   const path = join(skillDir, SKILL_MANIFEST_FILE);
   if (lstatSync(path, { throwIfNoEntry: false })) return;
-  atomicWriteFileSync(path, `${JSON.stringify({ schemaVersion: SKILL_MANIFEST_SCHEMA_VERSION }, null, 2)}\n`);
+  atomicWriteFileSync(path, EMPTY_CARD);
 }

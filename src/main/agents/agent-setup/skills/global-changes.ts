@@ -71,7 +71,8 @@ export function createGlobalChanges(store: SkillStore) {
   }
 
   async function saveGlobal(skillId: string, content: string): Promise<GlobalSkillRecord> {
-    const { path, ...before } = store.findOwnGlobal(skillId);
+    // What the person has changed is no longer what a promotion has left.
+    const { path, promotedFrom: _, ...before } = store.findOwnGlobal(skillId);
     const given = parseFrontmatterFields(content);
     const next = nextSkillVersion(before.version);
     const version = given.version && isNewerSkillVersion(given.version, next) ? given.version : next;

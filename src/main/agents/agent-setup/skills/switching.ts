@@ -55,7 +55,7 @@ function setGlobalEnabled(store: SkillStore, workspaceSlug: string, skillId: str
   if (enabled && awaitsPerson) {
     // Where it was off until now it stays so.
     store.workspaces.decideEverywhere(skillId, (_, decided) => decided[skillId] ?? AWAITS_PERSON);
-    store.globals.settleWaiting(skillId);
+    store.globals.settleMark(skillId, "awaitsPerson");
   }
 }
 

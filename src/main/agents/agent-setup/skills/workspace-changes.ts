@@ -9,6 +9,7 @@ import {
   describeSkill,
   GLOBAL_BOOKKEEPING,
   hashSkillDirectory,
+  holdSameSkill,
   identifySkill,
   linksIn,
   parseSkillVersion,
@@ -18,10 +19,11 @@ import {
   writeInitialCard,
   writeSourceMark,
   type FoundSkillFolder,
+  type GlobalSkill,
 } from "@riziro/storage/skills";
 import type { GlobalSkillRecord, OtherWorkspaceSkills, WorkspaceSkill } from "@riziro/shared/messages";
 import { assertSafePathSegment, toSlugKey } from "@riziro/shared/paths";
-import { withFrontmatter, type StoredGlobalSkill } from "@riziro/shared/skills";
+import { isReplaced, withFrontmatter, type StoredGlobalSkill } from "@riziro/shared/skills";
 import type { SkillLists } from "./lists";
 import type { SkillStore } from "./store";
 import { assertPlaceFree, moveSkill } from "./switching";
@@ -83,15 +85,17 @@ export function createWorkspaceChanges(store: SkillStore, lists: SkillLists) {
       .find((each) => each.isActive && toSlugKey(each.slug) === key);
     if (!skill) throw new Error(`工作区 Skill 不存在: ${skillSlug}`);
     await approvals.assertAllowed(workspaceSlug, skill);
-    globals.assertSlugFree(skill.slug);
+    const begun = await begunPromotionOf(workspaceSlug, skill);
+    if (!begun) globals.assertSlugFree(skill.slug);
     if (keepsCopy) assertPlaceFree(store, workspaceSlug, skill.slug, false);
     else await assertNothingLost(skill);
 
     const { name, description, version, sources } = describeSkill(skill.path);
     const now = new Date().toISOString();
+    const skillId = begun?.skillId ?? randomUUID();
     const record: StoredGlobalSkill = {
       schemaVersion: 1,
-      skillId: randomUUID(),
+      skillId,
       slug: skill.slug,
       type: "user-global",
       name,
@@ -100,22 +104,38 @@ export function createWorkspaceChanges(store: SkillStore, lists: SkillLists) {
       createdAt: now,
       updatedAt: now,
       onlyWhereChosen: true,
+      promotedFrom: workspaceSlug,
     };
     // Before it is there: cut off or refused from here on, it is in force nowhere that was not chosen.
-    workspaces.decideEverywhere(record.skillId, (slug) => ({ enabled: targets.includes(slug), updatedAt: now }));
-    const { path, ...promoted } = await globals.put(record, async (folder) => {
+    workspaces.decideEverywhere(skillId, (slug, { [skillId]: before }) =>
+      before?.enabled || isReplaced(before) ? before! : { enabled: targets.includes(slug), updatedAt: now },
+    );
+    const {
+      path,
+      promotedFrom: _,
+      ...promoted
+    } = begun ??
+    (await globals.put(record, async (folder) => {
       await copySkillDirectory(skill.path, folder, { exclude: NOT_COPIED });
       writeInitialCard(folder);
-    });
+    }));
     try {
       if (keepsCopy) moveSkill(store, workspaceSlug, skill, false);
       else await remove(workspaceSlug, skill.slug);
     } catch (error) {
-      // Another try would find its name taken.
-      if (existsSync(skill.path)) await removeFolder(path, () => globals.removeFromIndex(record.skillId));
+      // It did not work, so nothing stays behind.
+      if (!begun && existsSync(skill.path)) await removeFolder(path, () => globals.removeFromIndex(skillId));
       throw error;
     }
+    globals.settleMark(skillId, "promotedFrom");
     return promoted;
+  }
+
+  /** What a promotion has left that was cut off with the program. One that holds anything else by now is the person's own. */
+  async function begunPromotionOf(workspaceSlug: string, skill: FoundSkillFolder): Promise<GlobalSkill | undefined> {
+    const key = toSlugKey(skill.slug);
+    const begun = globals.list().find((one) => one.promotedFrom === workspaceSlug && toSlugKey(one.slug) === key);
+    return begun && (await holdSameSkill(begun.path, skill.path)) ? begun : undefined;
   }
 
   async function importFrom(targetSlug: string, sourceSlug: string, skillSlug: string): Promise<WorkspaceSkill> {
