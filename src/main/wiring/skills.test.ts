@@ -279,6 +279,11 @@ test("a global Skill from another computer is off, also in later workspaces, unt
   expect(await isOnIn(later.slug)).toEqual([false, false]);
   const last = await page.call("agent:create-workspace", "最后的");
   expect(await isOnIn(last.slug)).toEqual([true, true]);
+
+  const { skillId: copy } = await page.call("global-skill:copy-to-user", "theirs");
+  const places = [slug, later.slug, last.slug].map((one) => page.call("global-skill:list", one));
+  const ofCopy = (await Promise.all(places)).map((all) => all.find((one) => one.skillId === copy)!.enabledInWorkspace);
+  expect(ofCopy).toEqual([true, false, true]);
 });
 
 test("a promoted Skill is on where it was chosen, and nowhere else until the person adds it there", async () => {

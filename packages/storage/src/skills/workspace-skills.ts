@@ -130,16 +130,22 @@ export function createWorkspaceSkills({ listWorkspaces, placesOf, defaults }: Wo
     }
   }
 
-  /** Says what is in force of a global Skill in each workspace there is, also in projects whose disk is not connected. */
+  /**
+   * Says what is in force of a global Skill in each workspace there is, also in projects whose disk is not connected. Where
+   * nothing is said, its record decides.
+   */
   function decideEverywhere(
     skillId: string,
-    decide: (workspaceSlug: string, decided: WorkspaceSkillOverrides["globalSkills"]) => GlobalSkillOverride,
+    decide: (
+      workspaceSlug: string,
+      decided: Partial<WorkspaceSkillOverrides["globalSkills"]>,
+    ) => GlobalSkillOverride | undefined,
   ): void {
     for (const { slug } of listWorkspaces().filter((workspace) => isSafePathSegment(workspace.slug))) {
       const document = documentOf(slug, true);
       const { globalSkills } = repairedIfThere(slug) ?? document.read().value;
-      const decided = { ...globalSkills, [skillId]: decide(slug, globalSkills) };
-      document.write({ schemaVersion: 1, globalSkills: decided });
+      const decision = decide(slug, globalSkills);
+      if (decision) document.write({ schemaVersion: 1, globalSkills: { ...globalSkills, [skillId]: decision } });
     }
   }
 

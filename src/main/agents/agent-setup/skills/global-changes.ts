@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { removeFolder, replaceFolder } from "@riziro/storage/files";
 import {
+  AWAITS_PERSON,
   buildGlobalSkillRecord,
   copySkillDirectory,
   describeSkill,
@@ -168,9 +169,11 @@ export function createGlobalChanges(store: SkillStore) {
       ...(source.awaitsPerson && { awaitsPerson: true }),
       ...(source.onlyWhereChosen && { onlyWhereChosen: true }),
     };
-    if (source.onlyWhereChosen) {
-      workspaces.decideEverywhere(record.skillId, (_, decided) => ({ enabled: decided[skillId]?.enabled === true }));
-    }
+    // To an agent it says the same: where the other one still waits for the person, it does too.
+    workspaces.decideEverywhere(record.skillId, (_, { [skillId]: ofSource }) => {
+      if (ofSource?.disabledReason === AWAITS_PERSON.disabledReason) return AWAITS_PERSON;
+      return source.onlyWhereChosen && ofSource?.enabled ? { enabled: true } : undefined;
+    });
     return shown(
       await globals.put(record, async (folder) => {
         await copySkillDirectory(source.path, folder, { exclude: GLOBAL_BOOKKEEPING });

@@ -108,26 +108,26 @@ export function createWorkspaceChanges(store: SkillStore, lists: SkillLists) {
     };
     // Before it is there: cut off or refused from here on, it is in force nowhere that was not chosen.
     workspaces.decideEverywhere(skillId, (slug, { [skillId]: before }) =>
-      before?.enabled || isReplaced(before) ? before! : { enabled: targets.includes(slug), updatedAt: now },
+      targets.includes(slug) && !isReplaced(before) ? { enabled: true, updatedAt: now } : undefined,
     );
-    const {
-      path,
-      promotedFrom: _,
-      ...promoted
-    } = begun ??
-    (await globals.put(record, async (folder) => {
-      await copySkillDirectory(skill.path, folder, { exclude: NOT_COPIED });
-      writeInitialCard(folder);
-    }));
+    if (!begun) {
+      await globals.put(record, async (folder) => {
+        await copySkillDirectory(skill.path, folder, { exclude: NOT_COPIED });
+        writeInitialCard(folder);
+      });
+    }
     try {
       if (keepsCopy) moveSkill(store, workspaceSlug, skill, false);
       else await remove(workspaceSlug, skill.slug);
     } catch (error) {
       // It did not work, so nothing stays behind.
-      if (!begun && existsSync(skill.path)) await removeFolder(path, () => globals.removeFromIndex(skillId));
+      if (!begun && existsSync(skill.path)) {
+        await removeFolder(globals.pathOf(skillId, record.type), () => globals.removeFromIndex(skillId));
+      }
       throw error;
     }
     globals.settleMark(skillId, "promotedFrom");
+    const { path: _, ...promoted } = globals.find(skillId);
     return promoted;
   }
 
