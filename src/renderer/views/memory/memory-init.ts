@@ -4,6 +4,7 @@ import { notePlace } from "../../lib/hands";
 import { toast } from "../../lib/toast";
 import { createAgentSession, type Store } from "../../state";
 import { agentSessionsAtom, currentWorkspaceIdAtom, sendWhenReady } from "../../state/agents";
+import { dayInMonth } from "../../ui/month-days";
 
 export type MemoryHistoryRange = "1m" | "2m" | "3m" | "all";
 
@@ -56,12 +57,11 @@ const MOST_SESSIONS = 40;
 /** By naming the sessions they reach the agent with the places of their histories, and none beyond the range does. */
 function sessionsInRange(store: Store, range: MemoryHistoryRange): string {
   const workspaceId = store.get(currentWorkspaceIdAtom);
-  const since = new Date();
-  since.setMonth(since.getMonth() - Number.parseInt(range));
+  const since = range === "all" ? 0 : dayInMonth(Date.now(), -Number.parseInt(range));
   const tokens = store
     .get(agentSessionsAtom)
     .filter((each) => each.workspaceId === workspaceId && !each.draft)
-    .filter(({ updatedAt }) => range === "all" || updatedAt >= since.getTime())
+    .filter(({ updatedAt }) => updatedAt >= since)
     .sort((one, other) => other.updatedAt - one.updatedAt)
     .slice(0, MOST_SESSIONS)
     .map(({ id }) => mentionToken({ kind: "session", id }));
