@@ -81,6 +81,26 @@ test("what waited for a large message is read as if it came one after the other"
   await vi.waitFor(() => expect(seen).toEqual(["planning:changed", "answer", "settings:developer-settings-changed"]));
 });
 
+test("a large text comes whole, wherever it is cut to be decoded", async () => {
+  const text = "\ufeff字😀".repeat(1_500_000);
+  const response = new TextEncoder().encode(JSON.stringify(["answer", 1, text])).buffer;
+  const request = {
+    open() {},
+    setRequestHeader() {},
+    send: () => request.onload(),
+    status: 200,
+    response,
+    onload() {},
+  };
+  vi.stubGlobal("XMLHttpRequest", function () {
+    return request;
+  });
+  const call = line.call("settings:get", []);
+  latest().answer(["connected", true]);
+  latest().onmessage({ data: `${parcelMarks.text}1` });
+  expect((await call) === text).toBe(true);
+});
+
 test("a break fails the waiting calls, repeats none of them, and the line comes back by itself", async () => {
   latest().answer(["connected", true]);
   latest().answer(["push", "settings:system-theme-changed", [true]]);

@@ -2,6 +2,9 @@ import { parcelMarks, parcelPath, ticketHeader } from "@riziro/shared/wire";
 
 type Message = string | Uint8Array<ArrayBuffer>;
 
+/** Decoded in one go, the text of a large file would hold up the page. */
+const bytesInOneGo = 4 * 1024 * 1024;
+
 /** Reads the messages of a connection in their order, also when a large one has to be fetched first. */
 export function inOrder(ticket: string, read: (message: Message) => void, onLost: () => void) {
   const waiting: (string | ArrayBuffer)[] = [];
@@ -24,7 +27,7 @@ export function inOrder(ticket: string, read: (message: Message) => void, onLost
 
   function messageOf(data: string | ArrayBuffer): Message | Promise<Message> {
     if (typeof data !== "string") return new Uint8Array(data);
-    if (data[0] === parcelMarks.text) return fetchParcel(data).then((bytes) => new TextDecoder().decode(bytes));
+    if (data[0] === parcelMarks.text) return fetchParcel(data).then(decode);
     if (data[0] === parcelMarks.bytes) return fetchParcel(data).then((bytes) => new Uint8Array(bytes));
     return data;
   }
@@ -46,6 +49,19 @@ export function inOrder(ticket: string, read: (message: Message) => void, onLost
     waiting.push(data);
     if (!isReading) void readAll();
   };
+}
+
+async function decode(bytes: ArrayBuffer): Promise<string> {
+  const decoder = new TextDecoder();
+  const pieces: string[] = [];
+  for (let start = 0; start < bytes.byteLength; start += bytesInOneGo) {
+    pieces.push(decoder.decode(bytes.slice(start, start + bytesInOneGo), { stream: true }));
+    await nextTask();
+  }
+  const text = pieces.join("") + decoder.decode();
+  // Whoever reads it takes as long again.
+  await nextTask();
+  return text;
 }
 
 function nextTask(): Promise<void> {
