@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import { desktopAPI } from "../../../lib/desktop-api";
+import { PRESSABLE } from "../../../lib/pressable";
 import { toast } from "../../../lib/toast";
 import { buildStrokeOutline, isInkPointer, strokesToPngDataUrl, type InkStroke } from "./ink-strokes";
 
@@ -8,7 +9,7 @@ const tapReach = 4;
 /** Whoever lifts the pen for longer has written what they wanted. */
 const pauseMs = 1_400;
 const strokeSize = 3.2;
-const controls = "button, a, input, textarea, select, [role=button], [contenteditable=false]";
+const controls = `${PRESSABLE}, textarea, [contenteditable=false]`;
 
 /** On a system without recognition a pen points like a mouse. The host tells so without having anything to read. */
 let isUnsupported = false;
