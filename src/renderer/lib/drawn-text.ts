@@ -9,11 +9,14 @@ export interface DrawnBlock {
 /** In the order of the page. `isRead` says of the element around a text whether that is content. */
 export function drawnBlocks(root: Node, isRead: (around: Element) => boolean): DrawnBlock[] {
   const blocks: DrawnBlock[] = [];
-  const around = new Map<Element, { isRead: boolean; block: Element; hasLines: boolean }>();
-  function surroundingsOf(element: Element) {
+  const around = new Map<Element, ReturnType<typeof surroundingsOf>>();
+  function surroundingsOf(element: Element): { isRead: boolean; block: Element; hasLines: boolean } {
     let place = around.get(element);
     if (!place) {
-      place = { isRead: isRead(element), block: blockAround(element), hasLines: keepsLines(element) };
+      const { display, whiteSpace } = getComputedStyle(element);
+      const outer = FLOWS_ALONG.test(display) ? element.parentElement : null;
+      const block = outer ? surroundingsOf(outer).block : element;
+      place = { isRead: isRead(element), block, hasLines: KEEPS_LINES.test(whiteSpace) };
       around.set(element, place);
     }
     return place;
@@ -61,13 +64,7 @@ export function joinBlocks(blocks: readonly DrawnBlock[]): DrawnBlock {
 const FLOWS_ALONG = /^(inline|ruby|contents|$)/;
 
 /** Elsewhere a line of the source ends like a word, and only the page says where one of the text does. */
-const keepsLines = (element: Element) => /^(?:pre|break)/.test(getComputedStyle(element).whiteSpace);
-
-function blockAround(element: Element): Element {
-  let block = element;
-  while (block.parentElement && FLOWS_ALONG.test(getComputedStyle(block).display)) block = block.parentElement;
-  return block;
-}
+const KEEPS_LINES = /^(?:pre|break)/;
 
 /** The part of each node that a place of the block covers. */
 export function partsAt({ nodes }: DrawnBlock, [from, to]: TextPlace): { node: Text; from: number; to: number }[] {
