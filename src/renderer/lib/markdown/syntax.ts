@@ -2,6 +2,7 @@ import remarkCjkFriendly from "remark-cjk-friendly/parseOnly";
 import remarkGfm from "remark-gfm";
 import type { PluggableList } from "unified";
 import { emptyTasks } from "./empty-tasks";
+import { listsBehindCode } from "./lists-behind-code";
 import { sentencePieces } from "./sentence-pieces";
 import { writtenNumbers } from "./written-numbers";
 
@@ -10,6 +11,7 @@ export const markdownSyntax: PluggableList = [
   [remarkGfm, { singleTilde: false }],
   remarkCjkFriendly,
   emptyTasks,
+  listsBehindCode,
   sentencePieces,
   writtenNumbers,
 ];
