@@ -34,11 +34,19 @@ export { readPlainFile, readPlainFileSync } from "./plain-file";
 export { flushPlaces, putInPlace } from "./put-in-place";
 export { readBytes, readBytesAtOnce } from "./read-bytes";
 export { createFolderReader, type FolderReader } from "./folder-reader";
-export { DATA_VOLUME, folded, isWithin, leadsAnywhere, realPathOf, realPathsOf, realPathsOfFew } from "./real-path";
+export {
+  DATA_VOLUME,
+  isWithin,
+  leadsAnywhere,
+  realPathOf,
+  realPathsOf,
+  realPathsOfFew,
+  stepsWithin,
+} from "./real-path";
 export { encodedAlone, separated, textOfRecord } from "./record-texts";
 export { isReplacementName, removeFolder, replaceFolder, settleReplacements } from "./replace-folder";
 export { PathOutsideError, resolveInside, resolveWithoutLinks } from "./resolve-inside";
 export { isLink, LINK_MODE, makeLink, modeOf, readLink } from "./links";
-export { anySpelling, listedPath } from "./spelling";
+export { anySpelling, folded, listedPath } from "./spelling";
 export { watchFile } from "./watch-file";
 export { writtenPath } from "./written-path";

@@ -1,7 +1,8 @@
 import { readFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { windowsFolder } from "@riziro/desktop/files";
-import { folded, isWithin } from "./real-path";
+import { isWithin } from "./real-path";
+import { folded } from "./spelling";
 
 /** As most systems name them, whatever they call them on the screen; Linux has a list of their names in each language. */
 const names = {

@@ -3,18 +3,21 @@ import { readlink } from "node:fs/promises";
 import { dirname, join, parse, sep } from "node:path";
 import { realpath } from "./drive-path";
 import { createFolderReader } from "./folder-reader";
+import { folded } from "./spelling";
 
 const isWindows = process.platform === "win32";
 const separator = isWindows ? /[\\/]/ : "/";
 const MAX_LINKS = 40;
 
-/** Most desktops' disks do not tell capitals from small letters. */
-export const folded = (path: string) => (process.platform === "linux" ? path : path.toLowerCase());
-
 /** Also true for the folder itself. */
 export function isWithin(folder: string, path: string): boolean {
   return folded(path + sep).startsWith(folded(folder.endsWith(sep) ? folder : folder + sep));
 }
+
+const namesIn = (path: string) => path.split(sep).filter(Boolean);
+
+/** The names that lead from the folder to what is within it. In another spelling, `relative` would take it for another folder. */
+export const stepsWithin = (folder: string, path: string) => namesIn(path).slice(namesIn(folder).length);
 
 /**
  * Below `/proc`, links lead elsewhere for every process that asks, and the environments of others can be read. On Windows

@@ -1,7 +1,7 @@
 /** Pieces of work, which an agent writes unasked and a rewind takes back, and files that programs run or obey by themselves. */
 import { stat } from "node:fs/promises";
-import { delimiter, dirname, isAbsolute, relative, resolve, sep } from "node:path";
-import { folded, isWithin } from "@riziro/storage/files";
+import { delimiter, dirname, isAbsolute, resolve, sep } from "node:path";
+import { folded, isWithin, stepsWithin } from "@riziro/storage/files";
 import type { AgentGrant } from "@riziro/shared/sessions";
 
 /** Whichever tool or command does it. */
@@ -37,7 +37,7 @@ function isOnSearchPath(real: string, searchPath = process.env.PATH ?? ""): bool
 
 /** A piece of work in this folder, and nothing that programs run or obey by themselves. */
 function isOrdinaryFile(folder: string, real: string): boolean {
-  const path = relative(folder, real).replaceAll(sep, "/");
+  const path = stepsWithin(folder, real).join("/");
   return path !== "" && isWithin(folder, real) && !usedByPrograms.test(path);
 }
 

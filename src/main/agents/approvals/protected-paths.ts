@@ -1,7 +1,15 @@
 /** What no agent reads without the person's word, and what of Riziro's own it never changes without it. */
 import { lstat, readdir } from "node:fs/promises";
 import { join, relative, resolve, sep } from "node:path";
-import { DATA_VOLUME, isWithin, leadsAnywhere, readPlainFile, realPathOf, realPathsOf } from "@riziro/storage/files";
+import {
+  DATA_VOLUME,
+  isWithin,
+  leadsAnywhere,
+  readPlainFile,
+  realPathOf,
+  realPathsOf,
+  stepsWithin,
+} from "@riziro/storage/files";
 import { findProjectServerSettings, findSecretPlaces, isServerSettings } from "@riziro/storage/root";
 import type { PathUse } from "@riziro/shared/permissions";
 import { joinAsWritten, matchesOf } from "./real-path";
@@ -153,7 +161,7 @@ export async function findProtectedPaths(
     async isConfiguration(place) {
       const real = await realPathOf(place);
       if (isWithin(root, real)) {
-        const [first, , ...inWorkspace] = relative(root, real).split(sep);
+        const [first, , ...inWorkspace] = stepsWithin(root, real);
         return first !== "agent-workspaces" || !workFolders.test(`${inWorkspace.join("/")}/.`);
       }
       // A project keeps its own in a folder of this name.

@@ -1,7 +1,6 @@
 /** Paths as a shell takes them, and which files a pattern stands for. */
 import { readdir } from "node:fs/promises";
 import { isAbsolute, sep } from "node:path";
-import { folded } from "@riziro/storage/files";
 import { withDriveLetter } from "@riziro/shared/paths";
 
 const MAX_MATCHES = 5000;
@@ -40,14 +39,17 @@ export async function matchesOf(
   return found;
 }
 
+/** Disks may take `é` as one sign and as two for the same. To a pattern they differ: "?" stands for one, and "e*" for two. */
+const withoutCase = (text: string) => (process.platform === "linux" ? text : text.toLowerCase());
+
 function namesLike(segment: string, names: readonly string[] | undefined): string[] {
   // Only the segment's fixed beginning and end are compared: no shell matches more than that.
-  const beginning = folded(/^[^*?[]*/.exec(segment)![0]);
-  const end = folded(segment.slice(Math.max(...[..."*?[]"].map((sign) => segment.lastIndexOf(sign))) + 1));
+  const beginning = withoutCase(/^[^*?[]*/.exec(segment)![0]);
+  const end = withoutCase(segment.slice(Math.max(...[..."*?[]"].map((sign) => segment.lastIndexOf(sign))) + 1));
   return (names ? [".", "..", ...names] : []).filter(
     (name) =>
-      folded(name).startsWith(beginning) &&
-      folded(name).endsWith(end) &&
+      withoutCase(name).startsWith(beginning) &&
+      withoutCase(name).endsWith(end) &&
       (!name.startsWith(".") || /^[.[]/.test(segment)),
   );
 }
@@ -63,9 +65,9 @@ const rangeWithKin = (_: string, one: string, other: string) => {
 /** Whether a shell may put the name in the pattern's place. Also true where shells differ, or quotes may change it. */
 export function mayStandFor(pattern: string, name: string): boolean {
   if (/[[(]/.test(pattern.replace(signList, "")) || (pattern.includes("[") && name.includes("["))) return true;
-  let rest = folded(name);
+  let rest = withoutCase(name);
   // Piece by piece: an expression with many stars could take for ever.
-  const pieces = folded(pattern).split("*");
+  const pieces = withoutCase(pattern).split("*");
   return pieces.every((piece, at) => {
     const signs = piece.replace(/\[(.+?)\]|\?|[^\p{L}\p{N}]/gu, (sign, list?: string) =>
       list

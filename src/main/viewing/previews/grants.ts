@@ -4,10 +4,10 @@
  */
 import { constants } from "node:fs";
 import { open, readFile, stat, type FileHandle } from "node:fs/promises";
-import { dirname, extname, join, relative, sep } from "node:path";
+import { dirname, extname, join } from "node:path";
 import { contentTypeOf } from "@riziro/documents/content-type";
 import type { PageSchemes, SchemeRequest, SchemeResponse } from "@riziro/desktop";
-import { fileStamp, isWithin, realPathOf } from "@riziro/storage/files";
+import { fileStamp, isWithin, realPathOf, stepsWithin } from "@riziro/storage/files";
 import { messageOf } from "@riziro/shared";
 import { byteRange } from "./byte-range";
 import { typeOfText } from "./text-type";
@@ -150,7 +150,7 @@ export function createFileGrants(ports: FileGrantPorts) {
         granted.loaded.clear();
         granted.edition++;
       }
-      const place = relative(root, real).split(sep).join("/");
+      const place = stepsWithin(root, real).join("/");
       return { url: schemes.addressOf("riziro-file", place, id), edition: granted.edition };
     },
 
@@ -162,7 +162,7 @@ export function createFileGrants(ports: FileGrantPorts) {
     async grantOnlinePage(path: string): Promise<string> {
       const real = await realPathOf(path);
       const { id: besides, root } = await grant(await workFolderOf(real), true, { isOnlyShown: true });
-      const place = relative(root, real).split(sep).join("/");
+      const place = stepsWithin(root, real).join("/");
       const { id } = await grant(real, false, { online: { place, besides } });
       return schemes.addressOf("riziro-online-file", place, id);
     },

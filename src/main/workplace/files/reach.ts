@@ -1,6 +1,13 @@
 /** Which places a page may see, and which it may change on whose behalf. Only real paths are ever compared. */
-import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
-import { isWithin, leadsAnywhere, personalFolders, realPathOf, temporaryFolder } from "@riziro/storage/files";
+import { basename, dirname, isAbsolute, join, sep } from "node:path";
+import {
+  isWithin,
+  leadsAnywhere,
+  personalFolders,
+  realPathOf,
+  stepsWithin,
+  temporaryFolder,
+} from "@riziro/storage/files";
 import { findSecretPlaces, isServerSettings } from "@riziro/storage/root";
 import { isRecord } from "@riziro/shared";
 import { codedError } from "@riziro/shared/failures";
@@ -84,7 +91,7 @@ export function createReach({ layout, homeDir, sessions, storageOf }: FilesPorts
     const own = dirname(real);
     const managed = await realPathOf(layout.agentWorkspacesDir);
     if (isWithin(managed, own)) {
-      const steps = relative(managed, own).split(sep);
+      const steps = stepsWithin(managed, own);
       return join(managed, ...steps.slice(0, steps[1] === "sessions" ? 3 : 2));
     }
     const around = (await Promise.all(workspaceFolders().map(realPathOf))).filter((folder) => isWithin(folder, own));
@@ -214,7 +221,7 @@ function isKeptByProgram(entry: string, configDir: string, workspacesDir: string
   if (!isManaged && isWithin(configDir, entry)) return true;
   if (!isManaged && !steps.includes(".riziro")) return false;
   const [area, name, own] = isManaged
-    ? relative(workspacesDir, entry).split(sep).slice(1)
+    ? stepsWithin(workspacesDir, entry).slice(1)
     : steps.slice(steps.lastIndexOf(".riziro") + 1);
   if (area === "workspace-files") return !name;
   return area !== "sessions" || !own || (!isManaged && isSessionState(own));

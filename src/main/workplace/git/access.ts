@@ -1,6 +1,6 @@
 /** Where a page may ask git on a session's behalf: in the session's reach, and in the worktrees of its repositories. */
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
-import { isWithin, realPathOf } from "@riziro/storage/files";
+import { basename, dirname, isAbsolute, join, resolve } from "node:path";
+import { isWithin, realPathOf, stepsWithin } from "@riziro/storage/files";
 import type { GitFileRequest } from "@riziro/shared/messages";
 import type { RepositoryFile } from "./changed-file";
 import type { GitPorts } from "./ports";
@@ -37,7 +37,7 @@ export async function openAccess({ files }: GitPorts, repositories: Repositories
     const wanted = resolve(root, given);
     const parent = await realPathOf(dirname(wanted));
     const real = join(parent, basename(wanted));
-    const steps = relative(root, real).split(sep);
+    const steps = stepsWithin(root, real);
     const isPlain = isAbsolute(given) || (!given.split(/[\\/]/).includes("..") && parent === dirname(wanted));
     const isInside = isWithin(root, parent) && !steps.some((step) => step.toLowerCase() === ".git");
     if (!isPlain || !isInside || !isSafe(real) || !(holds(real) || (await holdsWithWorktrees(parent)))) {

@@ -1,6 +1,6 @@
 /** What has changed in repositories since their last commit, and on a worktree since it left its base. */
-import { basename, dirname, join, relative, resolve, sep } from "node:path";
-import { anySpelling, isWithin } from "@riziro/storage/files";
+import { basename, dirname, join, resolve } from "node:path";
+import { anySpelling, isWithin, stepsWithin } from "@riziro/storage/files";
 import type { GitChangedFile, GitChanges } from "@riziro/shared/messages";
 import { parseLineCounts, parseNameStatus, parseStatus, type LineCounts, type StatusEntry } from "./listings";
 import { entryAt, type Repositories } from "./repositories";
@@ -91,7 +91,7 @@ export function createChanges(repositories: Repositories, follow: (root: string)
         const inside = scopes.filter((scope) => isWithin(root, scope));
         return changesOf(
           root,
-          inside.map((scope) => relative(root, scope).replaceAll(sep, "/")),
+          inside.map((scope) => stepsWithin(root, scope).join("/")),
         );
       }),
     );

@@ -1,6 +1,6 @@
 import { existsSync, lstatSync } from "node:fs";
 import { copyFile, mkdir, readdir } from "node:fs/promises";
-import { dirname, join, relative } from "node:path";
+import { dirname, join } from "node:path";
 import {
   compareLogs,
   copyEntry,
@@ -8,6 +8,7 @@ import {
   isWithin,
   renamePatiently,
   resolveWithoutLinks,
+  stepsWithin,
 } from "@riziro/storage/files";
 import { PROJECT_FOLDER, PROJECT_LOG } from "../log-files";
 
@@ -34,7 +35,8 @@ export async function copyOurs(oldRoot: string, newRoot: string): Promise<string
           await copyFile(join(oldRoot, ...path), next);
           renamePatiently(next, place);
         } else if (entry.isSymbolicLink() && !lstatSync(place, { throwIfNoEntry: false })) {
-          const goalOf = (goal: string) => (isWithin(oldRoot, goal) ? join(newRoot, relative(oldRoot, goal)) : goal);
+          const goalOf = (goal: string) =>
+            isWithin(oldRoot, goal) ? join(newRoot, ...stepsWithin(oldRoot, goal)) : goal;
           await copyEntry(join(oldRoot, ...path), place, { goalOf });
         }
       } catch (error) {
