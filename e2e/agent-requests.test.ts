@@ -210,3 +210,22 @@ test("what is written below a question or a plan answers it, unless it was begun
   await bannerOf(page).getByRole("heading", { name: "第二版" }).waitFor();
   expect(lastAsked(provider)).toContain("/srv/data 请先备份");
 });
+
+test("what asks back about an answer in words does not lie on the request", async ({ startAgent }) => {
+  const { page, provider } = await startAgent({ permissionMode: "auto" });
+  await page.setViewportSize({ width: 900, height: 560 });
+  provider.play(reply(bash("rm -rf ~/别处 ~/第二个")));
+  await send(page, "开始");
+  await bannerOf(page).waitFor();
+  await isRead(page);
+  await send(page, "先别急，我看看");
+  const notice = page.locator("[data-sonner-toast]").filter({ hasText: "这还不算回答" });
+  await notice.waitFor();
+  const request = (await bannerOf(page).boundingBox())!;
+  await expect
+    .poll(async () => {
+      const { y, height } = (await notice.boundingBox())!;
+      return y + height;
+    })
+    .toBeLessThanOrEqual(request.y);
+});

@@ -8,8 +8,8 @@ import { Spinner } from "./spinner";
 
 const offset = { top: "var(--notice-top)", right: "var(--notice-right)" };
 
-/** What somebody is at: their own words, and the setting that they have just changed. */
-const inUse = "[data-message-role=user], [data-setting]:focus-within";
+/** What somebody is at: their own words, what an agent asks them, and the setting that they have just changed. */
+const inUse = "[data-message-role=user], [data-request-banner], [data-setting]:focus-within";
 
 const controls = `${PRESSABLE}, textarea, [contenteditable=true]`;
 
