@@ -5,6 +5,7 @@ import { expect, onTestFinished } from "vitest";
 import { startPictureService } from "../tools/picture-service";
 import { startSearchService } from "../tools/search-service";
 import { ask, lastAsked, messagesOf, replyHasEnded, send } from "./frame/chat";
+import { keptChoice } from "./frame/kept-choices";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 
@@ -235,6 +236,7 @@ test("prompts are written, chosen and deleted, and what is chosen reaches the pr
   await page.getByRole("button", { name: "提示词: 译者" }).click();
   await page.getByRole("menuitemcheckbox", { name: "Riziro 助手" }).click();
   await page.getByRole("button", { name: "提示词: Riziro 助手" }).waitFor();
+  await expect.poll(() => keptChoice(riziro, "riziro-chat-prompt:")).toContain("builtin");
   await page.getByRole("tab", { name: "乙" }).click();
   await page.getByRole("button", { name: "提示词: 译者" }).waitFor();
 

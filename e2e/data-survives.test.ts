@@ -1,6 +1,7 @@
 import { expect } from "vitest";
 import { readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
+import { keptChoice } from "./frame/kept-choices";
 import { savedSettings } from "./frame/settings";
 import { chooseTheme } from "./frame/settings-dialog";
 import { test } from "./frame/test";
@@ -31,16 +32,11 @@ test("settings that were answered for are there after the host was killed while 
 test("how the sidebar was left a moment ago is known after the machine has gone down", async ({ startRiziro }) => {
   const first = await startRiziro();
   const page = await first.mainWindow();
-  const folder = path.join(first.root, "application/browser/Default/Local Storage/leveldb");
-  const isWrittenDown = (value: boolean) => {
-    const logs = readdirSync(folder).filter((name) => name.endsWith(".log"));
-    const text = logs.map((name) => readFileSync(path.join(folder, name), "latin1")).join("");
-    return text.slice(text.lastIndexOf("riziro-sidebar-collapsed")).slice(0, 40).includes(String(value));
-  };
   // The browser would write down the first change soon, and each further one a minute later.
   for (const isCollapsed of [true, false, true]) {
     await page.getByRole("button", { name: isCollapsed ? "收起侧边栏" : "展开侧边栏" }).click();
-    await expect.poll(() => isWrittenDown(isCollapsed), { timeout: 30_000 }).toBe(true);
+    const kept = () => keptChoice(first, "riziro-sidebar-collapsed").slice(0, 16);
+    await expect.poll(kept, { timeout: 30_000 }).toContain(String(isCollapsed));
   }
   await first.end();
   const returned = await (await startRiziro({ home: first.home })).mainWindow();
