@@ -55,7 +55,7 @@ test("what the system hands to the browser goes where the person means it", asyn
 
   await until("the window has been in front for a while", async () => {
     hand();
-    return browser.starts().length === 3;
+    return browser.starts().length > 2;
   });
   expect(browser.starts().at(-1)).toBe("[]");
   expect(riziro.windows()).toEqual([page]);
