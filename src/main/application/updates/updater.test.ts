@@ -104,7 +104,8 @@ async function start(
 test("a version comes to lie beside the old one; only what has changed is fetched, from where it broke off", async () => {
   const { installation, server, check, seen, updater } = await start();
   server.behaviour.breaksAfter = 100_000;
-  expect(await check()).toMatchObject({ status: "error", error: expect.stringContaining("下载更新失败") as string });
+  const reason = expect.stringContaining("下载更新失败") as string;
+  expect(await check()).toMatchObject({ status: "error", error: reason, version: "1.1.0" });
   expect(existsSync(installation.folderOf("1.1.0"))).toBe(false);
 
   delete server.behaviour.breaksAfter;

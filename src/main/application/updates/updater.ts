@@ -167,7 +167,7 @@ export function createUpdater(ports: UpdaterPorts): Updater {
     const detail = failures.join("；") || NO_SOURCE;
     console.error(`[更新] 所有更新源下载均失败: ${detail}`);
     recordEvent("update.download-exhausted", { detail });
-    setStatus({ status: "error", error: `下载更新失败：${detail}` });
+    setStatus({ status: "error", error: `下载更新失败：${detail}`, version: offer.release.version });
   }
 
   async function takeIn(source: UpdateSource, offer: OfferedRelease): Promise<void> {

@@ -11,7 +11,7 @@ import { Markdown } from "../../timeline/markdown/lazy-markdown";
 import { Button } from "../../ui/button";
 import { Dialog } from "../../ui/dialog";
 import { Progress } from "../../ui/progress";
-import { afterClosing, afterStatus, type DialogState } from "./when-to-open";
+import { afterClosing, afterStatus, type DialogState, type UpdateNews } from "./when-to-open";
 
 /** Who writes is not interrupted: the next key would press a button. */
 const QUIET_MS = 3_000;
@@ -22,34 +22,34 @@ const SETTLING_MS = 800;
 export function UpdateDialog() {
   const [status, setStatus] = useAtom(updateStatusAtom);
   const [dialog, setDialog] = useState<DialogState>({ isOpen: false });
-  const isSettled = useSettled(status.status);
-  const notes = useNotes(dialog.version, status);
+  const { isOpen, news } = dialog;
+  const isSettled = useSettled(news?.status);
+  const notes = useNotes(news);
   const install = useAction("没能重启", desktopAPI.updater.quitAndInstall);
 
   useEffect(() => followUpdates(setStatus), [setStatus]);
   const next = afterStatus(dialog, status);
-  if (next !== dialog && (dialog.isOpen || !next.isOpen)) setDialog(next);
-  const wantsToOpen = next.isOpen && !dialog.isOpen;
+  if (next !== dialog && (isOpen || !next.isOpen)) setDialog(next);
+  const wantsToOpen = next.isOpen && !isOpen;
   useEffect(() => {
     if (wantsToOpen) return whenHandsRest(QUIET_MS, () => setDialog((now) => afterStatus(now, status)));
     return undefined;
   }, [wantsToOpen, status]);
 
-  const { version } = dialog;
   function close(): void {
-    setDialog(afterClosing(dialog, status));
+    setDialog(afterClosing(dialog));
     if (isTakenBack) void desktopAPI.updater.acknowledge();
   }
-  const isReady = status.status === "downloaded";
-  const isDownloading = status.status === "downloading";
-  const isTakenBack = status.status === "taken-back";
+  const isReady = news?.status === "downloaded";
+  const isDownloading = news?.status === "downloading";
+  const isTakenBack = news?.status === "taken-back";
   return (
     <Dialog
-      isOpen={dialog.isOpen}
+      isOpen={isOpen}
       onClose={close}
       testId="update-dialog"
       size="small"
-      {...wordsFor(status, version)}
+      {...wordsFor(news)}
       onOpenAutoFocus={(event) => {
         // On the dialog itself: no key that was meant for something else presses a button.
         event.preventDefault();
@@ -68,8 +68,8 @@ export function UpdateDialog() {
         )
       }
     >
-      {isDownloading && status.progress.total > 0 ? (
-        <DownloadProgress {...status.progress} />
+      {isDownloading && news.progress.total > 0 ? (
+        <DownloadProgress {...news.progress} />
       ) : (
         notes &&
         !isDownloading &&
@@ -83,8 +83,9 @@ export function UpdateDialog() {
   );
 }
 
-function wordsFor(status: UpdateStatus, version = ""): { title: string; description: string } {
-  switch (status.status) {
+function wordsFor(news: UpdateNews | undefined): { title: string; description: string } {
+  const version = news?.version ?? "";
+  switch (news?.status) {
     case "downloaded":
       return { title: "更新已就绪", description: `v${version} 已下载完成，重启应用即可完成更新。` };
     case "downloading":
@@ -97,7 +98,7 @@ function wordsFor(status: UpdateStatus, version = ""): { title: string; descript
     case "error":
       return {
         title: `v${version} 没能下载`,
-        description: `${status.error}。可以在“设置 → 关于”里重试，会从中断的地方继续。`,
+        description: `${news.error}。可以在“设置 → 关于”里重试，会从中断的地方继续。`,
       };
     default:
       return { title: "发现新版本", description: `v${version} 已发布，正在后台下载更新。` };
@@ -121,7 +122,8 @@ function DownloadProgress({ percent, transferred, total, bytesPerSecond }: Progr
 }
 
 /** The notes that came with this program first; a newer version's come with its offer. */
-function useNotes(version: string | undefined, status: UpdateStatus): string | undefined {
+function useNotes(news: UpdateNews | undefined): string | undefined {
+  const version = news?.version;
   const [builtin, setBuiltin] = useState<{ version: string; notes: string | undefined }>();
   useEffect(() => {
     if (!version) return;
@@ -132,11 +134,11 @@ function useNotes(version: string | undefined, status: UpdateStatus): string | u
     );
     return () => void (isCurrent = false);
   }, [version]);
-  const offered = "releaseNotes" in status && status.version === version ? status.releaseNotes : undefined;
+  const offered = news && "releaseNotes" in news ? news.releaseNotes : undefined;
   return (builtin?.version === version && builtin?.notes) || offered;
 }
 
-function useSettled(value: string): boolean {
+function useSettled(value: string | undefined): boolean {
   const [settled, setSettled] = useState(value);
   useEffect(() => {
     const timer = setTimeout(() => setSettled(value), SETTLING_MS);

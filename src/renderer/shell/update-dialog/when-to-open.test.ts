@@ -5,15 +5,14 @@ import { afterClosing, afterStatus, type DialogState } from "./when-to-open";
 const available = { status: "available", version: "0.2.0" } as const;
 const progress = { percent: 0, transferred: 0, total: 0, bytesPerSecond: 0 };
 const downloading = { status: "downloading", version: "0.2.0", progress } as const;
+const broken = { status: "error", error: "下载更新失败", version: "0.2.0" } as const;
 const downloaded = { status: "downloaded", version: "0.2.0" } as const;
 
 /** What the person sees after each status; "close" is their own deed. */
 function follow(...events: (UpdateStatus | "close")[]): boolean[] {
   let state: DialogState = { isOpen: false };
-  let last: UpdateStatus = { status: "unchecked" };
   return events.map((event) => {
-    if (event === "close") state = afterClosing(state, last);
-    else state = afterStatus(state, (last = event));
+    state = event === "close" ? afterClosing(state) : afterStatus(state, event);
     return state.isOpen;
   });
 }
@@ -37,4 +36,11 @@ test.each<[string, (UpdateStatus | "close")[], boolean[]]>([
     [{ status: "taken-back", version: "0.2.0" }, "close", { status: "checking" }],
     [true, false, false],
   ],
+  [
+    "that it could not be fetched stays to be read while the next look begins and fails",
+    [downloading, broken, { status: "checking" }, { status: "error", error: "没有网络" }, "close", available, broken],
+    [true, true, true, true, false, false, false],
+  ],
+  ["who has not seen it begin hears of it too", [broken, "close", broken], [true, false, false]],
+  ["a look that fails says nothing here", [{ status: "error", error: "没有网络" }], [false]],
 ])("%s", (_, events, open) => expect(follow(...events)).toEqual(open));

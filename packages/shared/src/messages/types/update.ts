@@ -15,7 +15,8 @@ export type UpdateStatus =
   | { status: "downloaded"; version: string; releaseNotes?: string }
   /** The new version did not start, and the one before has taken its place again. */
   | { status: "taken-back"; version: string }
-  | { status: "error"; error: string };
+  /** With the version that could not be fetched. Without one, the look for it has failed. */
+  | { status: "error"; error: string; version?: string };
 
 export interface ChangelogEntry {
   version: string;
