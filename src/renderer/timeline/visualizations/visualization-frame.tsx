@@ -10,6 +10,7 @@ import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { failureText } from "../../lib/failure-text";
 import { hearFrame } from "../../lib/hear-frame";
+import { whenWaited } from "../../lib/when-waited";
 import { markEnded, markRunning } from "./ended-badly";
 import { isValidFrameMessage, type VisualizationFrameIdentity } from "./frame-messages";
 import { useKeptFocus } from "./keep-focus";
@@ -155,10 +156,7 @@ function Frame({
   );
   // Nobody tells when its script never ends, or has tried to lead the frame elsewhere.
   const giveUp = useEffectEvent(() => isReady.current || onError("交互视图没有响应"));
-  useEffect(() => {
-    const timer = setTimeout(() => giveUp(), longestStartMs);
-    return () => clearTimeout(timer);
-  }, []);
+  useEffect(() => whenWaited(longestStartMs, () => giveUp()), []);
   const followState = useEffectEvent(() => isReady.current && tellState(state));
   useEffect(() => void followState(), [state]);
   const followLook = useEffectEvent(() => hasBegun.current && tell({ type: "theme", ...look }));

@@ -1,3 +1,5 @@
+import { whenWaited } from "../../lib/when-waited";
+
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
@@ -30,9 +32,9 @@ export function quietIn(place: HTMLElement): Promise<void> {
 
 /** Rejects with this message when the work takes too long. */
 export function within<Value>(limitMs: number, message: string, work: Promise<Value>): Promise<Value> {
-  let timer: number | undefined;
+  let endWait = () => {};
   const late = new Promise<never>((_, reject) => {
-    timer = window.setTimeout(() => reject(new Error(message)), limitMs);
+    endWait = whenWaited(limitMs, () => reject(new Error(message)));
   });
-  return Promise.race([work, late]).finally(() => clearTimeout(timer));
+  return Promise.race([work, late]).finally(() => endWait());
 }

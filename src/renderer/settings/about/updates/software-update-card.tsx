@@ -6,6 +6,7 @@ import { desktopAPI } from "../../../lib/desktop-api";
 import { failureText } from "../../../lib/failure-text";
 import { toast } from "../../../lib/toast";
 import { useHostData } from "../../../lib/use-host-data";
+import { whenWaited } from "../../../lib/when-waited";
 import { builtinNotesOf, updateStatusAtom, updateSupportedAtom } from "../../../state/updates";
 import { Markdown } from "../../../timeline/markdown/lazy-markdown";
 import { Button } from "../../../ui/button";
@@ -129,16 +130,16 @@ function useCheck() {
     isRunning.current = true;
     setIsChecking(true);
     setFailure(undefined);
-    const timer = setTimeout(() => {
+    const endWait = whenWaited(CHECK_MS, () => {
       end();
       setFailure("检查更新超时，请检查网络或代理后重试");
-    }, CHECK_MS);
+    });
     try {
       await desktopAPI.updater.checkForUpdates();
     } catch (error) {
       setFailure(failureText(error));
     } finally {
-      clearTimeout(timer);
+      endWait();
       end();
     }
   }

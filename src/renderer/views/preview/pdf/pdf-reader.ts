@@ -2,6 +2,7 @@
 import { GlobalWorkerOptions, getDocument, type PDFDocumentLoadingTask, type PDFDocumentProxy } from "pdfjs-dist";
 import parserAddress from "pdfjs-dist/build/pdf.worker.min.mjs?url";
 import { EventBus, PDFLinkService, PDFViewer, RenderingStates } from "pdfjs-dist/web/pdf_viewer.mjs";
+import { whenWaited } from "../../../lib/when-waited";
 import { finderIn } from "../find/view-text";
 import { nextScale } from "../next-scale";
 import { createPageTexts } from "./page-texts";
@@ -74,15 +75,15 @@ export function createPdfReader(container: HTMLDivElement, events: PdfReaderEven
     });
   for (const change of ["pagesinit", "pagechanging", "scalechanging"]) eventBus.on(change, tell);
 
-  let limit: number | undefined;
-  eventBus.on("pagerendered", () => clearTimeout(limit));
+  let endWait = () => {};
+  eventBus.on("pagerendered", () => endWait());
   eventBus.on("pagerender", () => {
-    clearTimeout(limit);
-    limit = window.setTimeout(() => {
+    endWait();
+    endWait = whenWaited(longestDrawingMs, () => {
       // Whoever has scrolled on meanwhile looks at other pages.
       const page = viewer.getPageView(viewer.currentPageNumber - 1) as { renderingState: number } | undefined;
       if (page?.renderingState === RenderingStates.RUNNING) events.stopped();
-    }, longestDrawingMs);
+    });
   });
 
   const observer = new ResizeObserver(() => {
@@ -173,7 +174,7 @@ export function createPdfReader(container: HTMLDivElement, events: PdfReaderEven
 
     async end(): Promise<void> {
       end.abort();
-      clearTimeout(limit);
+      endWait();
       observer.disconnect();
       viewer.setDocument(null as never);
       links.setDocument(null);

@@ -1,5 +1,6 @@
 import { strFromU8, unzipSync } from "fflate";
 import { isCalculated } from "@riziro/shared/workbooks";
+import { askWorker } from "../../../../lib/ask-worker";
 import { hasOtherFormats } from "./drawn-formats";
 
 /** Nobody waits longer for results, nor for those of a larger workbook. */
@@ -26,21 +27,13 @@ export function isReady(workbook: ArrayBuffer): boolean {
 }
 
 /** The workbook with the results of its formulas, as far as they can be had. */
-export function withResults(workbook: ArrayBuffer): Promise<ArrayBuffer> {
-  if (workbook.byteLength > largest) return Promise.resolve(workbook);
-  return new Promise((resolve) => {
-    const worker = new Worker(new URL("./results-worker.ts", import.meta.url), { type: "module" });
-    const end = (filled?: ArrayBuffer) => {
-      clearTimeout(limit);
-      worker.terminate();
-      resolve(filled ?? workbook);
-    };
-    const limit = setTimeout(end, longestMs);
-    worker.onmessage = ({ data }: MessageEvent<ArrayBuffer | undefined>) => end(data);
-    worker.onerror = ({ message }) => {
-      console.warn("[OfficePreview] 公式没有计算:", message);
-      end();
-    };
-    worker.postMessage(workbook);
-  });
+export async function withResults(workbook: ArrayBuffer): Promise<ArrayBuffer> {
+  if (workbook.byteLength > largest) return workbook;
+  const worker = new Worker(new URL("./results-worker.ts", import.meta.url), { type: "module" });
+  try {
+    return (await askWorker<ArrayBuffer>(worker, workbook, { longestMs, tooLong: "公式太费时" })) ?? workbook;
+  } catch (error) {
+    console.warn("[OfficePreview] 公式没有计算:", error);
+    return workbook;
+  }
 }
