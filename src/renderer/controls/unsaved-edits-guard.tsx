@@ -1,24 +1,32 @@
 import { useAtom, useSetAtom } from "jotai";
-import { useEffect, useEffectEvent } from "react";
+import { useEffect } from "react";
 import { toast } from "../lib/toast";
 import { useAction } from "../lib/use-action";
 import { Button } from "../ui/button";
 import { Confirmation } from "../ui/confirmation";
-import { heldLeavingAtom, unsavedEditsAtom, type UnsavedEdits } from "../state/main-view/unsaved-edits";
+import { endEditsAtom, hasEditsAtom, heldLeavingAtom } from "../state/main-view/unsaved-edits";
 
 /** Who closes the window again so soon has read that their edits will be lost. */
 const GIVING_UP_MS = 15_000;
 
+interface UnsavedEditsGuardProps {
+  isDirty: boolean;
+  /** The person has saved, and what comes of it is not known yet: they are asked only when something is left then. */
+  isSaving: boolean;
+  /** False when it could not be saved; whoever owns the edits says why. */
+  save(): Promise<boolean>;
+  discard(): void;
+}
+
 /** Stands beside an editor. While `isDirty`, nothing takes its text away without asking. */
-export function UnsavedEditsGuard({ isDirty, save, discard }: UnsavedEdits & { isDirty: boolean }) {
-  const setEdits = useSetAtom(unsavedEditsAtom);
+export function UnsavedEditsGuard({ isDirty, isSaving, save, discard }: UnsavedEditsGuardProps) {
+  const setHasEdits = useSetAtom(hasEditsAtom);
+  const endEdits = useSetAtom(endEditsAtom);
   const [held, setHeld] = useAtom(heldLeavingAtom);
-  const saveEdits = useEffectEvent(save);
-  const discardEdits = useEffectEvent(discard);
 
   useEffect(() => {
     if (!isDirty) return;
-    setEdits({ save: () => saveEdits(), discard: () => discardEdits() });
+    setHasEdits(true);
     let heldAt = -Infinity;
     const onClosing = (event: Event) => {
       if (event.timeStamp - heldAt < GIVING_UP_MS) return;
@@ -29,23 +37,18 @@ export function UnsavedEditsGuard({ isDirty, save, discard }: UnsavedEdits & { i
     window.addEventListener("riziro:closing", onClosing);
     return () => {
       window.removeEventListener("riziro:closing", onClosing);
-      setEdits(null);
+      endEdits();
     };
-  }, [isDirty, setEdits]);
+  }, [isDirty, setHasEdits, endEdits]);
 
   const close = () => setHeld({ ...held, isOpen: false });
-  function go() {
-    close();
-    setEdits(null);
-    held.goOn();
-  }
   const saveAndGo = useAction("没能保存", async () => {
-    if (await save()) go();
+    if (await save()) endEdits();
     else close();
   });
   return (
     <Confirmation
-      isOpen={held.isOpen && isDirty}
+      isOpen={held.isOpen && isDirty && (!isSaving || saveAndGo.isBusy)}
       title={held.question}
       description="没有保存的修改会丢失。"
       alternative={
@@ -53,7 +56,7 @@ export function UnsavedEditsGuard({ isDirty, save, discard }: UnsavedEdits & { i
           disabled={saveAndGo.isBusy}
           onClick={() => {
             discard();
-            go();
+            endEdits();
           }}
         >
           放弃修改

@@ -1,23 +1,25 @@
 import { atom } from "jotai";
 
-/** What would be lost if the person went on now. */
-export interface UnsavedEdits {
-  /** False when it could not be saved; whoever owns the edits says why. */
-  save(): Promise<boolean>;
-  discard(): void;
-}
+/** Whether something on a page has been changed and not saved. */
+export const hasEditsAtom = atom(false);
 
-/** Set while something on a page has been changed and not saved. */
-export const unsavedEditsAtom = atom<UnsavedEdits | null>(null);
-
-/** What the person wanted to do when the question came up. */
+/** What the person wanted to do while something was unsaved. */
 export const heldLeavingAtom = atom({ isOpen: false, question: "", goOn() {} });
 
-/** Goes on at once, or after the person has said what becomes of their edits. */
+/** Nothing is unsaved any more: whoever wanted to leave meanwhile is led on. */
+export const endEditsAtom = atom(null, (get, set) => {
+  set(hasEditsAtom, false);
+  const held = get(heldLeavingAtom);
+  if (!held.isOpen) return;
+  set(heldLeavingAtom, { ...held, isOpen: false });
+  held.goOn();
+});
+
+/** Goes on at once, or as soon as nothing is unsaved: a save under way may see to that, else the person is asked. */
 export const leaveEditsAtom = atom(
   null,
   (get, set, goOn: () => void, question: string = "有未保存的修改，确定离开吗？") => {
-    if (get(unsavedEditsAtom)) set(heldLeavingAtom, { isOpen: true, question, goOn });
+    if (get(hasEditsAtom)) set(heldLeavingAtom, { isOpen: true, question, goOn });
     else goOn();
   },
 );

@@ -66,6 +66,8 @@ const SECRET_HINT = `${STORED_VALUE} 表示已保存的值，不用改动。`;
 export function McpServerForm({ server, workspaceSlug, hasOtherChanges = false, ...props }: McpServerFormProps) {
   const [initial] = useState(() => (server ? valuesOf(server.name, server.entry) : emptyValues()));
   const [values, setValues] = useState(initial);
+  /** The form stays in sight while its sheet leaves. */
+  const [isStored, setIsStored] = useState(false);
   const tested = useTestAnswer<McpServerTestResult>(server?.entry.lastTestResult);
   const testResult = tested.answer;
   const [restartResult, setRestartResult] = useState<{ ok: boolean; message: string }>();
@@ -109,6 +111,7 @@ export function McpServerForm({ server, workspaceSlug, hasOtherChanges = false, 
     }
     try {
       await props.onSave(name, entryWith(testResult));
+      setIsStored(true);
     } catch (error) {
       console.error("[MCP 表单] 保存失败:", error);
       throw error;
@@ -135,7 +138,12 @@ export function McpServerForm({ server, workspaceSlug, hasOtherChanges = false, 
   });
   return (
     <form onSubmit={submit} className="flex min-h-0 flex-1 flex-col">
-      <UnsavedEditsGuard isDirty={isDirty} save={saveBeforeLeaving} discard={() => setValues(initial)} />
+      <UnsavedEditsGuard
+        isDirty={isDirty && !isStored}
+        isSaving={save.isBusy}
+        save={saveBeforeLeaving}
+        discard={() => setValues(initial)}
+      />
       <div className="flex min-h-0 flex-1 flex-col gap-4 overflow-y-auto px-5 py-4">
         {props.children}
         <TextField

@@ -112,6 +112,7 @@ export function CreateSkillDialog({ isOpen, onClose, workspaceSlug, onCreated }:
       </FormDialog>
       <UnsavedEditsGuard
         isDirty={isOpen && Boolean(skill.name || skill.description || skill.content)}
+        isSaving={create.isBusy}
         save={write}
         discard={onClose}
       />

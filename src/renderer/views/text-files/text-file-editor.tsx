@@ -91,7 +91,12 @@ export function TextFileEditor({ files, empty, actions, isReadOnly = false, rend
           className="min-h-0 w-full flex-1 resize-none bg-transparent px-6 py-5 font-mono text-control outline-none select-text [tab-size:4]"
         />
       )}
-      <UnsavedEditsGuard isDirty={isDirty} save={files.save} discard={() => files.edit(file.stored)} />
+      <UnsavedEditsGuard
+        isDirty={isDirty}
+        isSaving={files.isSaving || files.isInConflict}
+        save={files.save}
+        discard={() => files.edit(file.stored)}
+      />
       <ConflictQuestion
         isOpen={files.isInConflict}
         name={file.path}

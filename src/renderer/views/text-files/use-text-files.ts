@@ -162,8 +162,8 @@ export function useTextFiles(folder: TextFolder, openAtFirst?: string) {
     overwrite: overwriting.run,
     /** Gives up the edits for what is on disk. */
     async revert(): Promise<void> {
-      setIsInConflict(false);
       if (file) await show(file.path, file.mode);
+      setIsInConflict(false);
     },
     keepEditing: () => setIsInConflict(false),
     edit: (text: string) => setFile((now) => now && { ...now, text: withLineEndsOf(now.stored, text) }),

@@ -49,7 +49,12 @@ export function EventCreation({ start, end, onClose }: EventCreationProps) {
       >
         <CalendarEventFields draft={draft} onChange={setDraft} />
       </FormDialog>
-      <UnsavedEditsGuard isDirty={Boolean(draft.title || draft.notes)} save={write} discard={onClose} />
+      <UnsavedEditsGuard
+        isDirty={Boolean(draft.title || draft.notes)}
+        isSaving={create.isBusy}
+        save={write}
+        discard={onClose}
+      />
     </>
   );
 }

@@ -109,6 +109,7 @@ export function TodoEditor({ todo, onClose }: { todo: PlanningTodo; onClose(): v
       </FormDialog>
       <UnsavedEditsGuard
         isDirty={JSON.stringify(written) !== JSON.stringify(base.form)}
+        isSaving={save.isBusy}
         save={write}
         discard={onClose}
       />

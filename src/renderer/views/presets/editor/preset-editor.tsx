@@ -146,7 +146,7 @@ export function PresetEditor(props: PresetEditorProps) {
           </ScrollRegion>
         </Tabs>
       </Dialog>
-      <UnsavedEditsGuard isDirty={isOpen && isDirty} save={write} discard={onClose} />
+      <UnsavedEditsGuard isDirty={isOpen && isDirty} isSaving={save.isBusy} save={write} discard={onClose} />
     </>
   );
 }

@@ -194,7 +194,12 @@ function CardEditor({ card, target, isReadOnly, onSaved }: CardEditorProps) {
           </Button>
         </footer>
       )}
-      <UnsavedEditsGuard isDirty={isDirty} save={() => write().then(() => true)} discard={() => setEdits({})} />
+      <UnsavedEditsGuard
+        isDirty={isDirty}
+        isSaving={save.isBusy}
+        save={() => write().then(() => true)}
+        discard={() => setEdits({})}
+      />
     </form>
   );
 }

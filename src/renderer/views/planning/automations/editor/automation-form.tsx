@@ -176,7 +176,7 @@ function AutomationForm({ initial }: { initial: InitialForm }) {
           : "idle";
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <UnsavedEditsGuard isDirty={isReady && isHeld} save={commit} discard={() => {}} />
+      <UnsavedEditsGuard isDirty={isReady && isHeld} isSaving={isSaving} save={commit} discard={() => {}} />
       <header className="flex flex-wrap items-center gap-3 pb-3">
         <span className="-ml-3 flex">
           <Button kind="quiet" icon={<ArrowLeft />} onClick={() => leaveEdits(() => close(null))}>
