@@ -28,7 +28,7 @@ function handleSidebarNavigation(command: NavigationCommand): boolean {
   return target !== undefined;
 }
 
-/** So many frames a page may take to appear. */
+/** So many frames a page may take to show its entrance, once it is there itself. */
 const PATIENCE = 120;
 
 /** To the right from a button of the rail is its page, which opens for that; to the left it closes again. */
@@ -44,10 +44,12 @@ function moveToMainView(item: HTMLElement, command: "left" | "right"): boolean {
 /** The keys go on from the button to the page that it has opened. */
 export function enterMainView({ region, entrances }: (typeof mainViews)[number], button: HTMLElement): void {
   function enter(framesLeft: number): void {
-    // Meanwhile somebody may have gone elsewhere.
-    if (document.activeElement !== button) return;
-    if (framesLeft > 0 && !document.querySelector(entrances.join())) requestAnimationFrame(() => enter(framesLeft - 1));
-    else focusInto(region, entrances);
+    // Meanwhile somebody may have gone elsewhere, or closed it again.
+    if (document.activeElement !== button || button.dataset.riziroNavigationActive === undefined) return;
+    const isThere = document.querySelector(`[data-riziro-navigation-region="${region}"]`) !== null;
+    const isComplete = document.querySelector(entrances.join()) !== null;
+    if (isComplete || framesLeft === 0) focusInto(region, entrances);
+    else requestAnimationFrame(() => enter(isThere ? framesLeft - 1 : framesLeft));
   }
   requestAnimationFrame(() => enter(PATIENCE));
 }
