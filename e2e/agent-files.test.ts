@@ -75,7 +75,9 @@ test("the file panel follows the project, and takes a change back after asking",
   await page.mouse.up();
   await expect.poll(async () => Math.round((await edge.boundingBox())!.x - x)).toBe(-60);
   // Who listens hears which lines have gone and which have come.
-  expect(await page.locator(".preview-diff").ariaSnapshot()).toMatch(/删除：\s*旧的一行[^]*新增：\s*新的一行/);
+  await expect
+    .poll(() => page.locator(".preview-diff").ariaSnapshot())
+    .toMatch(/删除：\s*旧的一行[^]*新增：\s*新的一行/);
   await panel.getByRole("button", { name: "notes.txt" }).hover();
   await panel.getByRole("button", { name: "还原文件变更" }).click();
   const question = page.getByRole("alertdialog");

@@ -80,6 +80,8 @@ test("a sub-agent that has gone astray is stopped alone", async ({ startAgent })
     reply({ say: "那我自己来。" }),
   );
   await send(page, "让别人看看");
+  // Stopped before it has asked the model, it would leave its answer to the agent.
+  await expect.poll(() => provider.requests.some(({ body }) => JSON.stringify(body).includes(task.prompt))).toBe(true);
   await page.getByRole("button", { name: "停止这个子代理" }).click();
   await messagesOf(page, "assistant").filter({ hasText: "那我自己来。" }).waitFor();
   await turnHasEnded(page);

@@ -168,6 +168,8 @@ test("every one of 10,000 messages can be reached, few are drawn, and blocks can
   await last.getByText("第 2000 答").click();
   await page.getByRole("button", { name: "复制此块" }).click();
   await expect.poll(() => pasted(page)).toBe("第 2000 答\n\n- **甲**");
+  // Left where the toolbar was, the pointer would bring it back for the words that lie there.
+  await page.mouse.move(0, 0);
   await page.keyboard.press("Escape");
   await last.getByRole("table").hover();
   await page.getByRole("toolbar", { name: "复制段落" }).hover();

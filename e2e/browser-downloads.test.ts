@@ -47,6 +47,8 @@ test("a person saves what a page gives", async ({ startAgent }) => {
     await page.keyboard.press("Enter");
     await expect.poll(state).toMatchObject({ title: expect.stringContaining("href") as string, loading: false });
     picker.answerNext(path.join(folder, name));
+    // Until it is drawn nothing that is done there reaches the page.
+    await expect.poll(() => view.evaluate((canvas: HTMLCanvasElement) => canvas.width)).toBeGreaterThan(300);
     await view.click({ button, position: { x: 60, y: 60 } });
     await expect.poll(() => readFileSync(path.join(folder, name), "utf8")).toBe("login: login=yes");
     await page

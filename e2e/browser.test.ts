@@ -2,6 +2,7 @@ import type { IncomingMessage } from "node:http";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { startLoopbackServer } from "../tools/testing/loopback-server";
+import { isRead } from "./frame/agent";
 import { test } from "./frame/test";
 
 /** A page with one thing over all of it, so that a click anywhere meets that. */
@@ -65,6 +66,8 @@ test("a person opens a shop beside the session, orders there, and finds it again
   await page.keyboard.press("Enter");
   await expect.poll(() => address.inputValue()).toBe(`http://${shop}/order`);
   await tab("订购").waitFor();
+  // After a login that took a while, a press is for what has been seen of the new page.
+  await isRead(page);
   await shown.click();
   const question = page.getByRole("alertdialog", { name: "网页请求确认" });
   await question.getByText("买三枝吗？").waitFor();

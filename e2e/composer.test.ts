@@ -1,4 +1,4 @@
-import { rmSync } from "node:fs";
+import { mkdirSync, rmSync } from "node:fs";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
@@ -6,6 +6,7 @@ import { startLoopbackServer } from "../tools/testing/loopback-server";
 import { isRead } from "./frame/agent";
 import { type Chat, composerOf, editorOf, messagesOf, replyHasEnded } from "./frame/chat";
 import { keptDrafts } from "./frame/kept-drafts";
+import { reachWithPointer } from "./frame/riziro";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
 
@@ -195,6 +196,7 @@ test("a draft stays with its conversation until that is deleted", async ({ start
   const own = third.windows().find((each) => each !== main)!;
   await editorOf(own).waitFor();
   await expect.poll(() => written(own)).toBe("a\nb de");
+  await reachWithPointer(own);
   await button(own, "发送消息（Enter）").hover();
   await own.getByRole("switch").click();
   await button(main, "发送消息（Ctrl+Enter）").waitFor();
@@ -252,13 +254,13 @@ test("drafts that an earlier version kept in the browser are taken over, and onl
   await composerOf(main).press("Control+a");
   await composerOf(main).press("Delete");
   await expect.poll(() => main.evaluate(() => window.desktopAPI.readDrafts("chat"))).toEqual([]);
-  expect(await main.evaluate(async () => (await indexedDB.databases()).map(({ name }) => name))).not.toContain(
-    "chat-drafts",
-  );
+  await expect
+    .poll(() => main.evaluate(async () => (await indexedDB.databases()).map(({ name }) => name)))
+    .not.toContain("chat-drafts");
 });
 
 test("no key is lost while the editor loads, and none when a message is refused", async ({ startChat }) => {
-  const { page, provider, riziro } = await startChat();
+  const { page, riziro } = await startChat();
   let letEditorLoad = () => {};
   const isLetIn = new Promise<void>((resolve) => (letEditorLoad = resolve));
   await page.route(/mount-editor.*\.js/, (route) => isLetIn.then(() => route.continue()));
@@ -275,14 +277,9 @@ test("no key is lost while the editor loads, and none when a message is refused"
   await type(page, "而");
   await expect.poll(() => written(page)).toBe("先\n然而后");
 
-  // A reply of which this window knows nothing makes the host refuse, and it is held until more has been typed.
-  provider.play({ steps: ["silence"] });
-  await page.evaluate(async () => {
-    const [conversation] = await window.desktopAPI.listConversations();
-    const model = { channelId: "anthropic-compatible", modelId: "riziro-small" };
-    const run = { conversationId: conversation!.id, runId: "other", userMessage: "别处" };
-    await window.desktopAPI.sendMessage({ ...run, ...model, messageHistory: [] });
-  });
+  // A folder in the place of its messages makes the host refuse, and it is held until more has been typed.
+  const id = await page.evaluate(async () => (await window.desktopAPI.listConversations())[0]!.id);
+  mkdirSync(path.join(riziro.root, "conversations", `${id}.jsonl`), { recursive: true });
   process.kill(riziro.id, "SIGSTOP");
   await type(page, "{Enter}又写");
   await inputMethod.send("Input.imeSetComposition", { text: "le", selectionStart: 2, selectionEnd: 2 });

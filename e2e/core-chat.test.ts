@@ -1,6 +1,7 @@
 import { expect } from "vitest";
 import { reply, sessionInFront, showAgents } from "./frame/agent";
 import { act, ask, composerOf, messagesOf, replyHasEnded, send, shown } from "./frame/chat";
+import { reachWithPointer } from "./frame/riziro";
 import { test } from "./frame/test";
 
 test("a chat on a Core has its branches as at home, and a reply under way is followed and stopped from a new window", async ({
@@ -32,6 +33,7 @@ test("a chat on a Core has its branches as at home, and a reply under way is fol
   await expect.poll(() => riziro.windows().length).toBe(2);
   const beside = riziro.windows().find((each) => each !== page)!;
   await messagesOf(beside, "assistant").filter({ hasText: "写到一半" }).waitFor();
+  await reachWithPointer(beside);
   await beside.getByRole("button", { name: /^停止/ }).click();
   await replyHasEnded(beside);
   await act(beside, "问一", "下一个版本");

@@ -81,7 +81,8 @@ test("a person adds a Core, works on it as at home, and comes back", async ({ st
   expect(stored.filter((file) => readFileSync(file, "utf8").includes("工作室的"))).toEqual([]);
 });
 
+/** What is just being written can have got its name meanwhile. */
 const filesIn = (place: string): string[] =>
-  statSync(place).isDirectory()
+  statSync(place, { throwIfNoEntry: false })?.isDirectory()
     ? readdirSync(place, { recursive: true, encoding: "utf8" }).map((name) => path.join(place, name))
     : [place];

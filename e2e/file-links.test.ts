@@ -86,6 +86,8 @@ test("a file that is gone is never taken for another one of its name, and is the
   provider.play(reply(bash("rm 2024/合同.md")), reply({ say: "删掉了" }));
   await askAgent(page, "整理一下");
   const chip = page.getByRole("group", { name: "本轮改动的文件" }).getByRole("button", { name: "合同.md" });
+  // A tooltip says what was known when the pointer came.
+  await page.getByText("其中 1 个已不在原处").waitFor();
   await chip.hover();
   await page.getByRole("tooltip", { name: "这个文件已不在这里" }).waitFor();
   await chip.click();

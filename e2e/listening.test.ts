@@ -23,9 +23,10 @@ test("who hears the screen answers an agent, reads a long reply and changes a se
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
   };
+  const isAllowed = Promise.withResolvers<void>();
   provider.play(
     reply(bash("rm -rf ~/build")),
-    reply({ call: "AskUserQuestion", with: { questions: [question] } }),
+    reply({ after: isAllowed.promise }, { call: "AskUserQuestion", with: { questions: [question] } }),
     reply({ say: `整理好了。\n\n${"这一段很长。".repeat(100)}` }),
   );
   await send(page, "开始");
@@ -39,7 +40,11 @@ test("who hears the screen answers an agent, reads a long reply and changes a se
   await press("Shift+Tab");
   await expect.poll(focused).toMatch(/^button 拒绝/);
   await press("Tab");
+  await isRead(page);
   await press("Enter");
+  // A question that took the place of this request would get the keys, which says it in another way.
+  await bannerOf(page).waitFor({ state: "detached" });
+  isAllowed.resolve();
 
   await expect.poll(told).toMatch(/Agent 需要你的回答：.*用哪种格式？.*表格.*列表/);
   await press("Escape", "ArrowDown");
@@ -123,9 +128,11 @@ test("a short reply is read when it is whole, also when what draws it is loaded 
   await page.route(/chat-timeline/, async (route) => drawing.promise.then(() => route.continue()));
   await page.reload();
   const { told } = await startScreenReader(page);
-  provider.play({ steps: [{ say: "第一句。第二句。" }] });
+  const isSeen = Promise.withResolvers<void>();
+  provider.play({ steps: [{ after: isSeen.promise }, { say: "第一句。第二句。" }] });
   await send(page, "你好");
   await page.getByRole("button", { name: "停止" }).waitFor();
+  isSeen.resolve();
   await page.getByRole("button", { name: "停止" }).waitFor({ state: "detached" });
   drawing.resolve();
   await expect.poll(told).toContain("第一句。第二句。");

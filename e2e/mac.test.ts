@@ -44,13 +44,16 @@ test("what the system hands to the browser goes where the person means it", asyn
   };
 
   hand("https://example.test/周报?a=1&b=2#c", "file:///etc/hostname");
+  // Two programs start side by side, and the second one may be the first to note it.
   await expect
-    .poll(browser.starts)
-    .toEqual(["[https://example.test/%E5%91%A8%E6%8A%A5?a=1&b=2#c]", "[file:///etc/hostname]"]);
+    .poll(() => browser.starts().sort())
+    .toEqual(["[file:///etc/hostname]", "[https://example.test/%E5%91%A8%E6%8A%A5?a=1&b=2#c]"]);
 
+  const windowState = async () => (await windowPlaceOf(page)).windowState;
   await placeWindow(page, { windowState: "minimized" });
+  await expect.poll(windowState).toBe("minimized");
   hand();
-  await expect.poll(async () => (await windowPlaceOf(page)).windowState).toBe("normal");
+  await expect.poll(windowState).toBe("normal");
   expect(browser.starts()).toHaveLength(2);
 
   await until("the window has been in front for a while", async () => {
@@ -58,6 +61,8 @@ test("what the system hands to the browser goes where the person means it", asyn
     return browser.starts().length > 2;
   });
   expect(browser.starts().at(-1)).toBe("[]");
+  // The page that was handed over last may still be about to close.
+  await expect.poll(() => riziro.windows().length).toBe(1);
   expect(riziro.windows()).toEqual([page]);
 });
 

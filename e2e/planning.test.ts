@@ -41,12 +41,21 @@ test("an event is dragged into the week and changed in two windows; a task works
   await second.getByRole("button", { name: "日程", exact: true }).click();
   const windows = [page, second];
   for (const window of windows) await window.getByRole("button", { name: "产品评审" }).click();
-  await Promise.all(windows.map((window, place) => window.getByLabel("标题").fill(`评审 ${place}`)));
+  const titles = () => Promise.all(windows.map((window) => window.getByLabel("标题").inputValue()));
   const counts = () => Promise.all(windows.map((window) => window.getByText("此日程已在其他窗口更新").count()));
-  await expect.poll(async () => (await counts()).sort()).toEqual([0, 1]);
+  let attempt = 0;
+  await expect
+    .poll(async () => {
+      // One that stands still for a moment only takes over what the other has saved: then both write once more.
+      if (new Set(await titles()).size === 1) {
+        attempt++;
+        await Promise.all(windows.map((window, place) => window.getByLabel("标题").fill(`评审 ${attempt}-${place}`)));
+      }
+      return (await counts()).sort();
+    })
+    .toEqual([0, 1]);
   const [told] = (await counts())[0] ? windows : windows.toReversed();
   await told!.getByRole("button", { name: "重新加载" }).click();
-  const titles = () => Promise.all(windows.map((window) => window.getByLabel("标题").inputValue()));
   await expect.poll(async () => new Set(await titles()).size).toBe(1);
 
   // The first one would take back what was typed.

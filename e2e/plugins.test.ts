@@ -192,7 +192,7 @@ test("a page shows itself in a small window, from the start too, and the person 
       document.querySelector("p").textContent = (await riziro.getContext()).surface;
       const [now, later] = document.querySelectorAll("button");
       now.onclick = () => riziro.window.floating.open();
-      later.onclick = () => setTimeout(now.onclick, 1500);
+      later.onclick = () => addEventListener("later", now.onclick);
     </script>`,
   );
   const riziro = await startRiziro({ environment: picker.environment });
@@ -209,7 +209,10 @@ test("a page shows itself in a small window, from the start too, and the person 
   await page.frameLocator("iframe").getByRole("button", { name: "稍后" }).click();
   await page.keyboard.press("Control+n");
   await composerOf(page).click();
-  await page.keyboard.type("a sentence that goes on", { delay: 120 });
+  await page.keyboard.type("a sentence", { delay: 120 });
+  const paragraph = page.frameLocator("iframe").locator("p");
+  await paragraph.evaluate(() => window.dispatchEvent(new Event("later")));
+  await page.keyboard.type(" that goes on", { delay: 120 });
   expect(small()).toBeUndefined();
   await composerOf(page).fill("");
   await (await until("it has opened", small)).getByRole("button", { name: "关闭" }).click();

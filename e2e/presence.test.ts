@@ -32,6 +32,9 @@ test("a sentence written into the quick task from anywhere becomes a session, an
       return field.inputValue();
     })
     .toContain(" ");
+  // Of the presses some may still be on their way, and all of them come before this one.
+  await pressKeys(display, ["`"]);
+  await expect.poll(() => field.inputValue()).toContain("`");
   await field.fill("你好，快速任务");
   await field.evaluate((element) => {
     const clipboardData = new DataTransfer();
@@ -39,6 +42,8 @@ test("a sentence written into the quick task from anywhere becomes a session, an
     element.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
   });
   await popup.getByRole("button", { name: "移除 清单.txt" }).waitFor();
+  const kept = () => page.evaluate(() => window.desktopAPI.readDrafts("quick-task"));
+  await expect.poll(kept).toHaveLength(2);
   // Where nobody can hide it, the window is gone as soon as somebody clicks elsewhere.
   await popup.reload();
   await popup.getByRole("button", { name: "移除 清单.txt" }).waitFor();
@@ -46,7 +51,7 @@ test("a sentence written into the quick task from anywhere becomes a session, an
   await field.press("Enter");
   await messagesOf(page, "user").getByText("你好，快速任务").waitFor();
   await messagesOf(page, "user").getByText("清单.txt").waitFor();
-  await expect.poll(() => page.evaluate(() => window.desktopAPI.readDrafts("quick-task"))).toEqual([]);
+  await expect.poll(kept).toEqual([]);
   await messagesOf(page, "assistant").first().waitFor();
 
   // A young session gets another title by itself.

@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
@@ -84,11 +85,15 @@ test("a power cut while a project moves to a copy of its folder leaves it whole 
   provider.play(reply({ say: "好" }));
   await askAgent(page, "第一句");
   const notes = (folder: string) => path.join(folder, ".riziro/memory");
-  mkdirSync(notes(cwd), { recursive: true });
+  mkdirSync(path.join(notes(cwd), "5"), { recursive: true });
+  writeFileSync(path.join(notes(cwd), "5/note.md"), "x");
   for (let count = 0; count < 4000; count++) writeFileSync(path.join(notes(cwd), `${count}.md`), "x");
   const total = readdirSync(notes(cwd)).length;
   const target = `${cwd}-copy`;
-  mkdirSync(target);
+  // Here, among the others, the copy waits for a reader: it is never whole before the power is cut.
+  const pipe = path.join(notes(target), "5/.copying.tmp");
+  mkdirSync(path.dirname(pipe), { recursive: true });
+  execFileSync("mkfifo", [pipe]);
   await page.evaluate(async (rootPath) => {
     const { id } = (await window.desktopAPI.listAgentWorkspaces()).find((each) => each.rootPath)!;
     void window.desktopAPI.relocateProjectWorkspace({ id, rootPath });
@@ -96,6 +101,7 @@ test("a power cut while a project moves to a copy of its folder leaves it whole 
   await expect.poll(() => existsSync(path.join(notes(target), "10.md")), { interval: 5 }).toBe(true);
   await killHost();
   expect(readdirSync(notes(target)).length).toBeLessThan(total);
+  rmSync(pipe);
   const again = await (await startRiziro({ home: riziro.home })).mainWindow();
   const projectNow = () =>
     again.evaluate(async () => (await window.desktopAPI.listAgentWorkspaces()).find((each) => each.rootPath)!);

@@ -6,6 +6,7 @@ import { focused, tabTo } from "./frame/keyboard";
 import { savedSettings } from "./frame/settings";
 import { openSettings } from "./frame/settings-dialog";
 import { test } from "./frame/test";
+import { until } from "./frame/until";
 
 test("a theme chosen by keyboard alone survives a restart", async ({ startRiziro }) => {
   const first = await startRiziro();
@@ -35,7 +36,7 @@ test("a theme chosen by keyboard alone survives a restart", async ({ startRiziro
 
   const second = await startRiziro({ home: first.home });
   const returned = await second.mainWindow();
-  expect(await returned.evaluate(() => document.documentElement.className)).toContain("dark");
+  await expect.poll(() => returned.evaluate(() => document.documentElement.className)).toContain("dark");
   await returned.getByRole("button", { name: "打开设置" }).click();
   await returned.getByRole("option", { name: "外观" }).click();
   await returned.getByRole("button", { name: "深色", exact: true, pressed: true }).waitFor();
@@ -97,10 +98,18 @@ test("a channel with unsaved changes is not left without a word", async ({ start
 test("a notice lies over the settings, and to close it is not to leave them", async ({ startRiziro }) => {
   const page = await (await startRiziro()).mainWindow();
   await openSettings(page, "输入工具栏");
-  await page.getByRole("button", { name: "恢复默认" }).click();
-  await page.getByRole("button", { name: "关闭通知" }).click();
-  await page.getByText("工具栏设置已保存").waitFor({ state: "detached" });
-  expect(await page.getByRole("button", { name: "恢复默认" }).isVisible()).toBe(true);
+  const reset = page.getByRole("button", { name: "恢复默认" });
+  // A notice goes by itself after four seconds, and whoever comes too late asks for another one.
+  await until("a notice is closed by hand", async () => {
+    await reset.click();
+    const closed = page.getByRole("button", { name: "关闭通知" }).first().click({ timeout: 5_000 });
+    return closed.then(
+      () => true,
+      () => false,
+    );
+  });
+  await expect.poll(() => page.getByText("工具栏设置已保存").count()).toBe(0);
+  expect(await reset.isVisible()).toBe(true);
 });
 
 test("the proxy is off, the system's or one's own, and stays so", async ({ startRiziro }) => {

@@ -4,6 +4,7 @@ import type { Page } from "playwright-core";
 import { expect, onTestFinished } from "vitest";
 import { startModelProvider } from "../tools/model-provider";
 import { isRead } from "./frame/agent";
+import { keptChoice } from "./frame/kept-choices";
 import { focused, tabTo } from "./frame/keyboard";
 import { homeWithOpenConversations } from "./frame/stored-conversations";
 import { dragBefore } from "./frame/drag";
@@ -41,7 +42,10 @@ test("conversations are created, renamed, pinned, archived, found and deleted wi
 
   await row(page, "乙").hover();
   await page.locator("[data-row]:hover").getByRole("button", { name: "归档", exact: true }).click();
-  await page.getByRole("button", { name: "再次点击确认归档" }).click();
+  await page.getByRole("button", { name: "再次点击确认归档" }).waitFor();
+  // It asks for three seconds only, and `click` would first wait for frames.
+  await page.mouse.down();
+  await page.mouse.up();
   await expect.poll(() => titles(page, "对话")).toEqual(["甲", "周报", "丙"]);
   await page.getByRole("button", { name: "1 个对话已归档" }).click();
   await expect.poll(() => titles(page, "已归档的对话")).toEqual(["乙"]);
@@ -68,6 +72,7 @@ test("conversations are created, renamed, pinned, archived, found and deleted wi
   await page.mouse.up();
   await expect.poll(async () => Number(await handle.getAttribute("aria-valuenow"))).toBeGreaterThan(290);
   const width = await handle.getAttribute("aria-valuenow");
+  await expect.poll(() => keptChoice(first, "riziro-sidebar-width")).toContain(width);
   await first.stop();
 
   const returned = await (await startRiziro({ home })).mainWindow();

@@ -42,6 +42,8 @@ test("a Skill made for another agent is imported, edited, switched off and made 
   expect(readFileSync(path.join(skills, "SKILL.md"), "utf8")).toBe(
     "---\nname: 周报\ndescription: 'Use when: 写周报 # 每周五'\n---\n# 用法\n",
   );
+  // Until it has gone, the dialog over the sheet takes the key.
+  await page.getByRole("dialog", { name: "编辑名称和描述" }).waitFor({ state: "detached" });
   await page.keyboard.press("Escape");
 
   await card.getByRole("switch").click();

@@ -20,7 +20,7 @@ test("opens a usable window, and comes back as its user left it", async ({ start
   const second = await startRiziro({ home: first.home });
   const returned = await second.mainWindow();
   await expect.poll(() => windowPlaceOf(returned)).toEqual(place);
-  expect(await returned.evaluate(() => document.documentElement.className)).toContain("dark");
+  await expect.poll(() => returned.evaluate(() => document.documentElement.className)).toContain("dark");
 });
 
 test("a window that was only moved comes back at its new place", async ({ startRiziro }) => {

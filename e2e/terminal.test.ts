@@ -55,7 +55,9 @@ test("a real shell is one key away, keeps its own keys, and a reload in the midd
   await expect.poll(() => rows.filter({ visible: true }).innerText()).toMatch(/^42 here$/m);
 
   // With the tab of their session both would go, and what runs in one of them.
-  await run("cat");
+  // What the shell is only about to start does not run yet, and nobody would be asked.
+  await run("sh -c 'echo reading; exec cat'");
+  await expect.poll(() => rows.filter({ visible: true }).innerText()).toMatch(/^reading$/m);
   await keyboard.type("没有保存");
   const question = page.getByRole("alertdialog");
   await page.getByRole("tab", { selected: true }).press("Delete");

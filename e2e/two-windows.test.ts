@@ -14,19 +14,21 @@ async function openTwoWindows(riziro: Riziro): Promise<{ first: Page; second: Pa
   const conversationId = await first.evaluate(async () => (await window.desktopAPI.createConversation("周报")).id);
   await conversationIn(first).click();
   await tabOf(first).waitFor();
-  const second = await openWindowFor(riziro, first, conversationId);
+  const second = await openWindowFor(first, conversationId);
+  await expect.poll(() => riziro.windows().length).toBe(2);
   await expect.poll(() => isUsable(second)).toBe(true);
   await reachWithPointer(second);
   return { first, second, conversationId };
 }
 
-async function openWindowFor(riziro: Riziro, first: Page, sessionId: string): Promise<Page> {
+/** One that has nothing to show can be gone again before anybody looks. */
+async function openWindowFor(first: Page, sessionId: string): Promise<Page> {
+  const opened = first.context().waitForEvent("page");
   await first.evaluate(
     (id) => window.desktopAPI.openTabInNewWindow({ id, type: "chat", sessionId: id, title: "周报" }),
     sessionId,
   );
-  await expect.poll(() => riziro.windows().length).toBe(2);
-  return riziro.windows().find((page) => page !== first)!;
+  return opened;
 }
 
 test("a theme chosen in one window shows in the other", async ({ startRiziro }) => {
@@ -143,7 +145,7 @@ test("a conversation leaves its window for a new one, which comes forward when i
 test("a new window that cannot show its conversation goes, and the old one says so", async ({ startRiziro }) => {
   const riziro = await startRiziro();
   const first = await riziro.mainWindow();
-  await openWindowFor(riziro, first, "gone");
+  await openWindowFor(first, "gone");
   await expect.poll(() => riziro.windows().length).toBe(1);
   await first.getByText("目标窗口已关闭").waitFor();
 });

@@ -28,7 +28,13 @@ test("with the main window closed, a reminder and an agent's question reach the 
     return main;
   }
 
-  await planning.evaluate(() => window.desktopAPI.createTodo({ title: "交周报", dueAt: Date.now() + 1_000 }));
+  // Nobody is reminded of a time that is over when the host hears of it.
+  await until("a reminder is set", () =>
+    planning.evaluate(async () => {
+      const { reminders } = await window.desktopAPI.createTodo({ title: "交周报", dueAt: Date.now() + 1_000 });
+      return reminders.length > 0;
+    }),
+  );
   const reminded = await follow("Todo 提醒");
   await reminded.getByRole("dialog", { name: "Todo 详情" }).waitFor();
   await reminded.close({ runBeforeUnload: true });
