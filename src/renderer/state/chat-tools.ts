@@ -12,6 +12,8 @@ import { followOwner } from "./core-target/follow-owner";
 export const chatToolsAtom = atom<readonly ChatToolInfo[] | null>(null);
 /** Why the list could not be read. What was read before stays in `chatToolsAtom`. */
 export const chatToolsFailureAtom = atom<string | null>(null);
+/** Also when they cannot be read. */
+export const areChatToolsReadAtom = atom((get) => get(chatToolsAtom) !== null || get(chatToolsFailureAtom) !== null);
 
 export const enabledChatToolIdsAtom = atom((get) =>
   ((get(chatToolsFailureAtom) === null && get(chatToolsAtom)) || [])
@@ -28,7 +30,10 @@ export const followChatTools = (store: Store): (() => void) =>
   followOwner(
     store,
     () => follow(store),
-    () => store.set(chatToolsAtom, null),
+    () => {
+      store.set(chatToolsAtom, null);
+      store.set(chatToolsFailureAtom, null);
+    },
   );
 
 function follow(store: Store): () => void {

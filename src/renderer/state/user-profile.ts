@@ -10,6 +10,8 @@ import { followOwner } from "./core-target/follow-owner";
 const unnamed: UserProfile = { userName: "", avatar: "" };
 /** Name and picture are empty until the person has chosen them. */
 export const userProfileAtom = atom(unnamed);
+/** Also when it cannot be read. */
+export const isUserProfileReadAtom = atom(false);
 
 /** A Core guards it, and wants a password. */
 export const isProfileLockedAtom = atom(false);
@@ -36,6 +38,7 @@ export const followUserProfile = (store: Store): (() => void) =>
     () => follow(store),
     () => {
       store.set(userProfileAtom, unnamed);
+      store.set(isUserProfileReadAtom, false);
       store.set(isProfileLockedAtom, false);
     },
   );
@@ -46,12 +49,14 @@ function follow(store: Store): () => void {
     load: desktopAPI.getUserProfile,
     subscribe: (_, reload) => onCatalogChanged("user-profile", reload),
     failed(error) {
+      store.set(isUserProfileReadAtom, true);
       const reason = failureText(error);
       if (/PROFILE_ACCESS_(REQUIRED|DENIED|LOCKED)/.test(reason)) store.set(isProfileLockedAtom, true);
       else console.error("[用户档案] 加载失败:", reason);
     },
     take(profile) {
       store.set(userProfileAtom, profile);
+      store.set(isUserProfileReadAtom, true);
       store.set(isProfileLockedAtom, false);
       // The next window has its title before it hears of the host. A picture would be too large for this place.
       localStorage.setItem("riziro-user-profile", JSON.stringify({ userName: profile.userName }));

@@ -16,6 +16,8 @@ export const channelsAtom = atom((get) =>
 
 /** Why this desktop's list could not be read. What was read before stays. */
 export const channelsFailureAtom = atom<string | null>(null);
+/** The same of the Core's. */
+export const coreChannelsFailureAtom = atom<string | null>(null);
 
 /** The window has no list, and gets none until somebody has seen to the reason. */
 export const areChannelsUnreadableAtom = atom(
@@ -23,7 +25,10 @@ export const areChannelsUnreadableAtom = atom(
 );
 
 /** Also when they cannot be read. */
-export const areChannelsReadAtom = atom((get) => get(channelsAtom) !== null || get(channelsFailureAtom) !== null);
+export const areChannelsReadAtom = atom((get) => {
+  const failureAtom = get(coreNameAtom) === undefined ? channelsFailureAtom : coreChannelsFailureAtom;
+  return get(channelsAtom) !== null || get(failureAtom) !== null;
+});
 
 /** Raise it to read the list anew. */
 export const channelRefreshTriggerAtom = atom(0);

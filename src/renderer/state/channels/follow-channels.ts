@@ -5,7 +5,13 @@ import { failureText } from "../../lib/failure-text";
 import { followHost } from "../../lib/follow-host";
 import { coreNameAtom, type Store } from "../core-target/core-target-atoms";
 import { followOwner } from "../core-target/follow-owner";
-import { channelRefreshTriggerAtom, channelsFailureAtom, coreChannelsAtom, desktopChannelsAtom } from "./channel-list";
+import {
+  channelRefreshTriggerAtom,
+  channelsFailureAtom,
+  coreChannelsAtom,
+  coreChannelsFailureAtom,
+  desktopChannelsAtom,
+} from "./channel-list";
 
 /** Keeps the page's lists of channels at what the host and the window's Core have. */
 export function followChannels(store: Store): () => void {
@@ -43,8 +49,18 @@ const followCoreChannels = (store: Store): (() => void) =>
             name: "Core 渠道目录",
             load: desktopAPI.listCoreChannels,
             subscribe: (_, reload) => onCatalogChanged("channels", reload),
-            take: (channels) => store.set(coreChannelsAtom, channels),
+            take(channels) {
+              store.set(coreChannelsAtom, channels);
+              store.set(coreChannelsFailureAtom, null);
+            },
+            failed(error) {
+              console.error("[Core 渠道目录] 加载失败:", error);
+              store.set(coreChannelsFailureAtom, failureText(error));
+            },
           })
         : () => {},
-    () => store.set(coreChannelsAtom, null),
+    () => {
+      store.set(coreChannelsAtom, null);
+      store.set(coreChannelsFailureAtom, null);
+    },
   );

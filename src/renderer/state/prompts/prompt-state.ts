@@ -9,12 +9,16 @@ import type { Store } from "..";
 
 export type PromptEdit = Partial<Pick<SystemPrompt, "name" | "content">>;
 
-/** As the host has it. It is loaded when the window opens, so that no question waits for it. */
+/** As the host has it. It is loaded when the window opens, so that hardly any question waits for it. */
 export const storedPromptConfigAtom = atom(initialPromptConfig);
 export const promptConfigFailureAtom = atom<string | null>(null);
 /** Why only the built-in prompt is known: the person's own were never read. */
 export const missingPromptsAtom = atom((get) =>
   get(storedPromptConfigAtom) === initialPromptConfig ? get(promptConfigFailureAtom) : null,
+);
+/** Also when they cannot be read. */
+export const arePromptsReadAtom = atom(
+  (get) => get(storedPromptConfigAtom) !== initialPromptConfig || get(promptConfigFailureAtom) !== null,
 );
 /** Raise it to read the prompts anew. */
 export const promptRefreshTriggerAtom = atom(0);

@@ -2,12 +2,13 @@ import { attachmentsIn, draftTrayOf } from "../../../attachments";
 import { toast } from "../../../lib/toast";
 import { chatDraftsAtom, markCore, type Store } from "../../../state";
 import { draftAtomOf, putBack } from "../../composer/draft";
-import { returnOnce, whileFilesArrive } from "../../composer/held-here";
+import { returnOnce, whileFilesArrive, whileHeldHere } from "../../composer/held-here";
 import { isSameModel } from "../../models/model-options";
 import { modelOf } from "../model-state";
 import { sendChatMessage } from "./send-message";
+import { knowsWhatGoesAlong } from "./what-goes-along";
 
-/** Conversations whose question waits for its files. */
+/** Conversations whose question waits for its files, or for what else goes along. */
 const waiting = new Set<string>();
 
 /** Sends the text with the draft's files. What cannot go returns to the composer. */
@@ -18,9 +19,10 @@ export async function sendDraft(store: Store, conversationId: string, text: stri
   const tray = draftTrayOf(conversationId);
   // Mostly nothing is waited for, and the question shows in the frame of the key press.
   const arrival = tray.arrival();
-  if (arrival && !(await waitForFiles(store, conversationId, whileFilesArrive(words, giveBack, arrival)))) {
-    return giveBack();
-  }
+  const isComplete = async () =>
+    (!arrival || (await whileFilesArrive(words, giveBack, arrival))) &&
+    (await whileHeldHere(words, giveBack, knowsWhatGoesAlong(store)));
+  if (!(await staysAsMeant(store, conversationId, isComplete()))) return giveBack();
 
   const taken = tray.entries().filter(({ attachment }) => attachment);
   tray.update((entries) => entries.filter((entry) => !taken.includes(entry)));
@@ -30,14 +32,14 @@ export async function sendDraft(store: Store, conversationId: string, text: stri
 }
 
 /** Answers whether the question can still go as it was meant: with all its files, to the same model. */
-async function waitForFiles(store: Store, conversationId: string, arrival: Promise<unknown>): Promise<boolean> {
+async function staysAsMeant(store: Store, conversationId: string, completion: Promise<unknown>): Promise<boolean> {
   const model = modelOf(store, conversationId);
   const isSameCore = markCore(store);
   waiting.add(conversationId);
-  const haveAllArrived = await arrival;
+  const isComplete = await completion;
   waiting.delete(conversationId);
 
-  if (!haveAllArrived || !isSameCore()) return false;
+  if (!isComplete || !isSameCore()) return false;
   if (!model || isSameModel(modelOf(store, conversationId), model)) return true;
   toast.error("模型配置已变化，请重新发送");
   return false;

@@ -17,6 +17,7 @@ import { conversationIn } from "../state/conversation-entry";
 import { temporaryIdOf, withQuestion } from "../state/loaded-branch";
 import { readNewest } from "../state/read-messages";
 import { isKeptByCore, submitToCore } from "./core-requests";
+import { knowsWhatGoesAlong } from "./what-goes-along";
 
 /** What the user has written. */
 interface Writing {
@@ -72,6 +73,7 @@ export async function resendEditedMessage(
 }
 
 async function readyModel(store: Store, conversationId: string): Promise<ModelBinding | undefined> {
+  if (!(await knowsWhatGoesAlong(store))) return undefined;
   const state = chatStateOf(conversationId);
   while (state.settling) await state.settling;
   if (store.get(state.isReplying)) return undefined;
@@ -96,6 +98,8 @@ type Question = Pick<ConversationMessage, "content" | "attachments"> & Pick<Chat
 
 async function ask(store: Store, conversationId: string, model: ModelBinding, question: Question): Promise<boolean> {
   const state = chatStateOf(conversationId);
+  // Another one has waited for the same, and was first.
+  if (store.get(state.isReplying)) return false;
   const runId = crypto.randomUUID();
   const temporaryId = temporaryIdOf(runId);
   const startedAt = Date.now();

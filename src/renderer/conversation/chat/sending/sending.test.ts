@@ -1,4 +1,5 @@
-import type { Channel, ConversationMessage, ConversationMeta } from "@riziro/shared/messages";
+import type { Channel, ChatToolInfo, ConversationMessage, ConversationMeta } from "@riziro/shared/messages";
+import { initialPromptConfig } from "@riziro/shared/system-prompts";
 import { createStore, Provider } from "jotai";
 import { act, createElement } from "react";
 import { createRoot } from "react-dom/client";
@@ -6,7 +7,11 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { draftTrayOf } from "../../../attachments";
 import { chatDraftsAtom, conversationsAtom, coreTargetStateAtom } from "../../../state";
 import { desktopChannelsAtom } from "../../../state/channels/channel-list";
+import { chatToolsAtom } from "../../../state/chat-tools";
+import { storedPromptConfigAtom } from "../../../state/prompts/prompt-state";
+import { isUserProfileReadAtom, userProfileAtom } from "../../../state/user-profile";
 import { clearContext } from "../context/context-dividers";
+import { promptChoiceOf } from "../prompts/prompt-choice";
 import { chatStateOf } from "../state/chat-state";
 import { useCoreRequests } from "./core-requests";
 import { sendDraft } from "./send-draft";
@@ -26,14 +31,61 @@ vi.mock("../../../lib/desktop-api", () => ({
   },
 }));
 
-function startConversation() {
+type Store = ReturnType<typeof createStore>;
+
+const models = [{ id: "m", name: "", enabled: true }];
+const translator = { id: "t", name: "译者", content: "译成英文", isBuiltin: false };
+const search = { meta: { id: "web-search" }, enabled: true, available: true } as ChatToolInfo;
+
+/** What the window reads from the host when it opens. */
+const answers = {
+  channels: (store: Store) =>
+    store.set(desktopChannelsAtom, [{ id: "c", provider: "openai", enabled: true, models } as never as Channel]),
+  prompts: (store: Store) =>
+    store.set(storedPromptConfigAtom, { ...initialPromptConfig, prompts: [translator], defaultPromptId: "t" }),
+  tools: (store: Store) => store.set(chatToolsAtom, [search]),
+  profile(store: Store) {
+    store.set(userProfileAtom, { userName: "小林", avatar: "" });
+    store.set(isUserProfileReadAtom, true);
+  },
+};
+
+function startConversation(missing?: keyof typeof answers) {
   sendMessage.mockClear();
+  localStorage.clear();
   const store = createStore();
-  const models = [{ id: "m", name: "", enabled: true }];
-  store.set(desktopChannelsAtom, [{ id: "c", provider: "openai", enabled: true, models } as never as Channel]);
+  for (const [name, arrive] of Object.entries(answers)) if (name !== missing) arrive(store);
   store.set(conversationsAtom, [{ id: "s", channelId: "c", modelId: "m" } as ConversationMeta]);
   return store;
 }
+
+test.each(["channels", "prompts", "tools", "profile"] as const)(
+  "a question that is sent before the window has its %s waits for them, and goes once",
+  async (missing) => {
+    const store = startConversation(missing);
+    store.set(chatStateOf("s").branch, { messages: [], hasMore: false, versions: {} });
+    const question = { id: "q", parentId: null, role: "user", content: "早" } as ConversationMessage;
+    const sending = [sendDraft(store, "s", "你好"), sendDraft(store, "s", "在吗"), askAgain(store, "s", question)];
+    await Promise.race([Promise.all(sending), new Promise((resolve) => setTimeout(resolve, 20))]);
+    expect(sendMessage).not.toHaveBeenCalled();
+
+    answers[missing](store);
+    await Promise.all(sending);
+    expect(sendMessage).toHaveBeenCalledOnce();
+    expect(sendMessage).toHaveBeenCalledWith(
+      expect.objectContaining({
+        channelId: "c",
+        systemMessage: "译成英文\n\n用户名：小林",
+        enabledToolIds: ["web-search"],
+      }),
+    );
+    expect(store.get(promptChoiceOf("s"))).toBe("t");
+    // Whoever was not first has lost nothing.
+    const asked = (sendMessage.mock.calls as unknown as [{ userMessage: string }][])[0]![0].userMessage;
+    const kept = [store.get(chatDraftsAtom).get("s") ?? "", asked].join("\n\n");
+    for (const text of ["你好", "在吗"]) expect(kept).toContain(text);
+  },
+);
 
 test("a window that closes while a question waits for its files has it in its draft again, once", async () => {
   const store = startConversation();
