@@ -28,14 +28,11 @@ test(title, async ({ startRiziro }) => {
   const { installation, server, environment } = release;
   await release.offer("7.1.0", { notes: "日程可以**拖动**了" });
 
-  // Slow until its news is open: a page that stood still meanwhile would only hear of the failure, and open none.
-  Object.assign(server.behaviour, { breaksAfter: 5_000_000, bytesPerSecond: 100_000 });
+  server.behaviour.breaksAfter = 5_000_000;
   const riziro = await startRiziro({ starter: installation.starter, environment });
   const first = await riziro.mainWindow();
   await first.evaluate(() => window.desktopAPI.saveScratchPad("写在旧版本里"));
-  // It looks by itself here. Had it failed before that, it would try again in the middle of what follows.
-  await newsOf(first).waitFor();
-  delete server.behaviour.bytesPerSecond;
+  // It looks by itself. Had somebody else looked before that, it would try again in the middle of what follows.
   await newsOf(first).getByText("v7.1.0 没能下载").waitFor();
   await newsOf(first).getByRole("button", { name: "知道了" }).click();
   await newsOf(first).waitFor({ state: "detached" });
